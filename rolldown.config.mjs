@@ -74,6 +74,7 @@ export default [
       '@pydantic/genai-prices',
       'quickjs-emscripten-core',
       '@jitl/quickjs-wasmfile-release-sync',
+      'undici',
       // Optional native modules that make web sockets faster.
       'bufferutil',
       'utf-8-validate',

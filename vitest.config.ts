@@ -1,9 +1,9 @@
 import { defineConfig, mergeConfig } from 'vitest/config'
 import LongestFirst from './tools/longest-first.ts'
-import { useOrdinaryPaths } from './tools/ordinary-paths.ts'
+import { useOrdinarySurroundings } from './tools/ordinary-surroundings.ts'
 import viteConfig from './vite.config.ts'
 
-useOrdinaryPaths()
+useOrdinarySurroundings()
 const root = import.meta.dirname
 const alias = { '@shared': `${root}/shared`, '@system': `${root}/system`, '@': `${root}/ui` }
 /** Newer versions of Node.js have a `localStorage` of their own, which would replace that of a test's page. */
@@ -16,7 +16,7 @@ const base = {
     testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
-    // With an author from the machine's git configuration, a test that forgot to set one would still pass.
+    // Replaces the settings that the machine has for all its users. Those of the person are gone with their home folder.
     env: { GIT_CONFIG_SYSTEM: `${root}/tests/support/person.gitconfig` },
     execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORAGE_OFF) ? [OWN_STORAGE_OFF] : [],
   },

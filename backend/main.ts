@@ -1,6 +1,7 @@
 import { stat } from 'node:fs'
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createReviewCommentTools } from './ai/tools/review-comment-tools.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
 import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createAppService } from './app/app-service.ts'
@@ -40,6 +41,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
   ai.useTaskPlaces(tasks.goOn)
+  ai.followBudgets(tasks.continuePaid)
   const environmentIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
   ai.useEnvironment(environmentIn)
@@ -118,6 +120,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   automations.workflows.onChange(pullRequests.noteWaiting)
   Object.assign(handlers, automations.handlers)
   pullRequests.followAgents(invoke, ai.linkThread)
+  ai.offerTools(createReviewCommentTools(invoke, id => ai.findThread(id)!.view.cwd))
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [
     ...areas,

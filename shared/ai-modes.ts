@@ -31,6 +31,11 @@ export function nextAiMode(mode: string): AiMode {
   return AI_MODES[(index + 1) % AI_MODES.length]!.value
 }
 
+/**
+ * The permission mode in which an agent asks the person before it changes anything. Each agent has another name for it, and some
+ * have no such mode.
+ */
+export const ASKS_FIRST = 'asks-first'
 /** Whether agents use this name for a mode in which they never ask for permission. */
 export function isFullAccessModeValue(value: string | null | undefined): boolean {
   return value === 'bypassPermissions' || value === 'full-access' || value === 'fullAccess'

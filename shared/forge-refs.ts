@@ -1,3 +1,5 @@
+import type { ForgeTerminology } from './pull-requests/forge-accounts.ts'
+
 export const FORGE_KINDS = [
   'github',
   'gitlab',
@@ -92,6 +94,15 @@ export function forgeDisplayName(ref: ForgeFields | null | undefined): string {
 export function forgeCliName({ forge }: ForgeFields): string | null {
   return FORGES.get(forge ?? '')?.cli ?? null
 }
+
+const TERMS: Partial<Record<string, ForgeTerminology>> = {
+  gitlab: { pullRequestNoun: 'merge request', pullRequestPrefix: '!', issuePrefix: '#' },
+  gitee: { pullRequestPrefix: '!', issuePrefix: '#' },
+  'azure-devops': { pullRequestPrefix: '!', issuePrefix: '#' },
+}
+/** Returns how a forge calls pull requests and writes their numbers. */
+export const forgeTerminology = (ref: ForgeFields): ForgeTerminology =>
+  TERMS[resolveForgeRef(ref).forge] ?? {}
 
 function parseHost(text: string): string | null {
   if (/[\s/@?#\\]/.test(text) || !URL.canParse(`https://${text}`)) return null

@@ -41,3 +41,24 @@ export function hideSecretsInUrl(text: string): string {
       isSecretName(name) || looksLikeKey(value) ? `${sign}${name}=${HIDDEN}` : whole,
     )
 }
+
+/** Hides the secrets in a program's output: `API_KEY=VALUE`, keys of well-known services and logins in addresses. */
+export function hideSecretsInText(text: string): string {
+  return text
+    .replace(/\b([\w-]+)=("[^"\n]*"|'[^'\n]*'|\S+)/g, (whole, name: string) =>
+      isSecretName(name) ? `${name}=${HIDDEN}` : whole,
+    )
+    .replace(/\b\w[\w.-]{16,}/g, word => (looksLikeKey(word) ? HIDDEN : word))
+    .replace(/:\/\/[^/\s:@]*:[^/\s@]+@/g, `://${HIDDEN}@`)
+}
+
+/** Whether a file usually holds secrets, such as `.env` or a private key. Samples of such files are meant to be shared. */
+export function isSecretFile(path: string): boolean {
+  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+  if (/\.(example|sample|template|dist|pub)$/.test(name)) return false
+  return (
+    /^\.env(rc)?(\.|$)|\.env$|^id_(rsa|dsa|ecdsa|ed25519)|^\.(netrc|pgpass|npmrc|pypirc|htpasswd)$|^credentials(\.|$)/.test(
+      name,
+    ) || /\.(pem|key|p12|pfx|jks|keystore|kdbx)$/.test(name)
+  )
+}

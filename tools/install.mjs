@@ -3,17 +3,10 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { changeFolder } from './change-folder.mjs'
-import { giveUp, lastLines, root, runQuietly } from './root.mjs'
+import { giveUp, shorten, root, runQuietly } from './root.mjs'
 import { prepareCompiler } from './system-packages.mjs'
 
 const stamp = `${root}node_modules/.installed`
-
-// The version of Node.js is checked before anything is installed.
-const [major, minor] = process.versions.node.split('.').map(Number)
-if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12))
-  giveUp(
-    `Orvo needs Node.js 20.19, 22.12 or newer; this is ${process.version}. Debian 13 has one among its packages, and there is one for every system at https://nodejs.org/en/download.`,
-  )
 
 /** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
@@ -33,14 +26,33 @@ function findHeaders() {
   return isSame ? { npm_config_nodedir: folder } : {}
 }
 
+const npm = (...args) =>
+  runQuietly(isWindows ? 'npm.cmd' : 'npm', args, {
+    shell: isWindows,
+    env: { ...findHeaders(), ...process.env, ...optimise },
+  })
+
+/** Packages that load a compiled part: the database and the terminals. */
+const COMPILED = ['better-sqlite3', '@lydell/node-pty']
+const LOAD = `new (require('${COMPILED[0]}'))(':memory:'); require('${COMPILED[1]}')`
+
+/** Installs all packages. Passes only if the compiled ones load, because npm also passes without having compiled them. */
 async function install() {
-  const env = { ...findHeaders(), ...process.env, ...optimise }
-  const done = await runQuietly(isWindows ? 'npm.cmd' : 'npm', ['ci', ...RETRIES], { shell: isWindows, env })
-  if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH)/m.test(done.output) && !done.passed)
-    giveUp(
-      "The packages that Orvo is built with can't be reached. Check the network connection, then run the same command again.",
-    )
-  return done
+  // The settings of many people leave out development packages or the packages' own scripts.
+  const done = await npm('ci', '--include=dev', ...RETRIES)
+  if (!done.passed) {
+    if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH)/m.test(done.output)) {
+      console.error(shorten(done.output))
+      giveUp(
+        "The packages that Orvo is built with can't be reached. Check the network connection and the proxy, then run the same command again.",
+      )
+    }
+    return done
+  }
+  const load = () => runQuietly(process.execPath, ['-e', LOAD])
+  if ((await load()).passed) return done
+  const built = await npm('rebuild', '--ignore-scripts=false', ...COMPILED)
+  return built.passed ? load() : built
 }
 
 export async function installPackages() {
@@ -59,7 +71,7 @@ export async function installPackages() {
       done = await install()
     }
     if (!done.passed) {
-      console.error(lastLines(done.output))
+      console.error(shorten(done.output))
       giveUp('The packages could not be installed; the messages above say why.')
     }
     writeFileSync(stamp, lock)

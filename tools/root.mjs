@@ -22,7 +22,11 @@ export function runQuietly(program, args, options = {}) {
     child.on('close', code => resolve({ passed: code === 0, output }))
   })
 }
-export const lastLines = output => output.trim().split('\n').slice(-12).join('\n')
+/** Shortens a program's output. The reason of a failure stands in its first lines with some programs, in its last with others. */
+export function shorten(output) {
+  const lines = [...new Set(output.trim().split('\n'))].filter(line => !/^(npm \S+)?\s+at /.test(line))
+  return (lines.length > 24 ? [...lines.slice(0, 12), '…', ...lines.slice(-12)] : lines).join('\n')
+}
 
 /** Path of a package's JavaScript entry. The files in `.bin` are shell scripts on Windows, which Node.js can't run. */
 export function toolFile(name) {

@@ -3,7 +3,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline/promises'
-import { giveUp, lastLines, root, runQuietly } from './root.mjs'
+import { giveUp, shorten, root, runQuietly } from './root.mjs'
 
 /** Install commands of package managers; the package names are the same for all. */
 const MANAGERS = {
@@ -24,6 +24,9 @@ const OF_TESTS = {
   'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 }
 
+/** On Debian the browser's sandbox is a separate package, without which the browser doesn't start on some machines. */
+const SANDBOX = 'chromium-sandbox'
+
 const isThere = name =>
   isAbsolute(name)
     ? existsSync(name)
@@ -32,8 +35,7 @@ const isThere = name =>
 function missingBrowser() {
   const commands = JSON.parse(readFileSync(join(root, 'system/browser-commands.json'), 'utf8'))
   if (process.env.ORVO_BROWSER || commands.some(isThere)) return []
-  // On Debian the browser's sandbox is a separate package, without which the browser doesn't start on some machines.
-  return isThere('apt-get') ? ['chromium', 'chromium-sandbox'] : ['chromium']
+  return isThere('apt-get') ? ['chromium', SANDBOX] : ['chromium']
 }
 
 function readRelease() {
@@ -66,10 +68,12 @@ async function install(packages, why) {
   // A new machine has no package list yet, and an old list may contain packages that are gone.
   if (!last.passed && manager === 'apt-get') {
     const update = await run([...(isRoot ? [] : ['sudo']), 'apt-get', 'update'])
-    last = update.passed ? await run(command) : update
+    // Some systems of Debian's family have the sandbox in the browser's own package.
+    const hasSandbox = (await runQuietly('apt-cache', ['show', SANDBOX])).passed
+    last = update.passed ? await run(command.filter(part => part !== SANDBOX || hasSandbox)) : update
   }
   if (last.passed) return
-  console.error(lastLines(last.output))
+  console.error(shorten(last.output))
   giveUp(`${names} could not be installed; the messages above say why.`)
 }
 

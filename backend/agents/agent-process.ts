@@ -1,5 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { reachThisComputer } from '@system/network.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { listProcesses } from '@system/processes.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
@@ -28,10 +29,8 @@ const GRACE_MS = 1000
 const LAST_WORDS_MS = 500
 const MAX_ERRORS = 4000
 
-export const agentEnvironment = ({ env }: AgentLaunch): NodeJS.ProcessEnv => ({
-  ...personEnvironment(),
-  ...env,
-})
+export const agentEnvironment = ({ env }: AgentLaunch): NodeJS.ProcessEnv =>
+  reachThisComputer({ ...personEnvironment(), ...env })
 
 export class AgentProcess {
   /** The end of what the agent has written to its error output. It may contain secrets. */

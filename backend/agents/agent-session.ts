@@ -29,6 +29,7 @@ import { AgentTurns, type TurnEnd } from './agent-turns.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { offerAtAddress } from './mcp/program-address.ts'
+import { asInTerminal } from './own-settings.ts'
 import { findToolOfServer, OWN_SERVER } from './own-server.ts'
 import { type PendingAnswer, PendingRequests, type PersonRequest } from './pending-requests.ts'
 import { ServerCalls } from './server-calls.ts'
@@ -165,7 +166,7 @@ export class AgentSession {
       fault: what => this.end(what),
       clean: text => this.secrets.clean(text),
     })
-    this.options = new SessionOptions(launch.id, this.connection, configOptions =>
+    this.options = new SessionOptions(launch, this.connection, configOptions =>
       this.tell({ kind: 'config-options-update', configOptions }),
     )
     this.process.onFailedStart(error => {
@@ -187,7 +188,8 @@ export class AgentSession {
   ): Promise<AgentSession> {
     await learnLoginEnvironment()
     await launch.fetch?.(request.signal)
-    const session = new AgentSession(launch, request.cwd, listener, request.mcpServers, request.off)
+    const usual = await asInTerminal(launch, request)
+    const session = new AgentSession(usual, request.cwd, listener, request.mcpServers, request.off)
     const stop = () => session.end('was stopped while it started')
     if (request.signal?.aborted) stop()
     request.signal?.addEventListener('abort', stop)
@@ -407,7 +409,7 @@ export class AgentSession {
       const mode = restored ? (canResume ? 'resumed' : 'replayed') : 'fresh'
       this.tell({ kind: 'context-restored', mode })
     }
-    this.options.begin(session, restored ? known : [])
+    this.options.begin(session, restored ? known : [], agentInfo?.name)
     await this.options.apply(settings, ({ message }) => {
       console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message)
       this.listener.refusedLevel?.(message)

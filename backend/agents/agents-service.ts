@@ -46,6 +46,7 @@ export function createAgentsService(backend: Backend): Service {
   async function readLater(): Promise<void> {
     // The page is told the agents again below, because with the person's tools more of them can run.
     await learnLoginEnvironment()
+    await learnNodeVersion()
     await removeOtherPrograms(takenAgents())
     await refresh()
     tell()
@@ -82,6 +83,8 @@ export function createAgentsService(backend: Backend): Service {
       probe_agent_auth: ({ agentId }) => probeSignIn(backend, agentId),
       prepare_agent_terminal_login: ({ agentId, methodId }) => prepareSignIn(backend, agentId, methodId),
       async detect_agent_clis() {
+        // The login shell may know a newer Node.js than the system. The answer decides which agent a newcomer gets.
+        await learnLoginEnvironment()
         await learnNodeVersion()
         return KNOWN_AGENTS.map(agent => ({
           agentId: agent.id,

@@ -17,9 +17,9 @@ export interface KnownAgent {
   args: string[]
   /**
    * How to sign in, for agents whose protocol has no way to do so. Names a program of the package (by default the agent itself),
-   * and its arguments for each method.
+   * and its arguments for each method. `keyMethod` is the one whose program reads a key from a pipe.
    */
-  signIn?: { program?: string; args: Record<string, string[]> }
+  signIn?: { program?: string; args: Record<string, string[]>; keyMethod?: string }
   /** True if the agent can be started without the skills that it finds by itself. */
   runtimeSkillsSupported?: true
   /** Program by which Orvo sees that the person uses the agent already: it is installed then. */
@@ -52,6 +52,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
         'chat-gpt-device-code': ['login', '--device-auth'],
         'api-key': ['login', '--with-api-key'],
       },
+      keyMethod: 'api-key',
     },
     command: 'codex',
   },
@@ -84,6 +85,28 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     command: 'omp',
   },
 ]
+
+/** Says that an agent has no permission mode for asking, and asks by the rules with which it is started. */
+export const ASKS_BY_RULES = 'by-rules'
+/**
+ * The permission mode in which each agent asks the person before it changes anything, by the name that its program has for itself.
+ * The names of modes don't tell: the "ask" of one agent only answers questions, and the "default" of another does everything. So
+ * agents that aren't listed here can't promise to ask.
+ */
+const ASKING_MODES: Readonly<Record<string, string>> = {
+  '@agentclientprotocol/claude-agent-acp': 'default',
+  '@agentclientprotocol/codex-acp': 'read-only',
+  '@factory/cli': 'normal',
+  Copilot: 'https://agentclientprotocol.com/protocol/session-modes#agent',
+  'gemini-cli': 'default',
+  OpenCode: ASKS_BY_RULES,
+  'qwen-code': 'default',
+  'scripted-agent': 'ask',
+}
+export const findAskingMode = (programName: string | undefined): string | undefined =>
+  programName !== undefined && Object.hasOwn(ASKING_MODES, programName)
+    ? ASKING_MODES[programName]
+    : undefined
 
 /** An agent that can be added: a known one, or one of the public list. */
 export interface CatalogueAgent

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
-import { type AgentSettings, findOptionChanges, toConfigOptions, withPrices } from './config-options.ts'
+import {
+  type AgentSettings,
+  findOptionChanges,
+  toConfigOptions,
+  withAskingMode,
+  withPrices,
+} from './config-options.ts'
 
 const select = (id: string, category: string | null, currentValue: string, ...values: string[]) => ({
   id,
@@ -22,7 +28,7 @@ const apart = toConfigOptions(undefined, modes, models)
 const ownPlan = toConfigOptions([
   select('mode', 'mode', 'agent', 'read-only', 'agent'),
   select('collaboration_mode', null, 'default', 'default', 'plan'),
-])
+]).map(option => withAskingMode(option, 'read-only'))
 
 const twins = toConfigOptions([select('model', 'model', 'opus', 'opus', 'opus[1m]', 'haiku')])
 const changed = twins.map(option => ({ ...option, currentValue: 'haiku', defaultValue: 'opus' }))
@@ -51,6 +57,7 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
     { collaboration_mode: 'plan', mode: 'read-only' },
   ],
   ['a plan mode named by an address', addressed, { mode: 'plan' }, null, { mode: `${address}plan` }],
+  ['to asking first', ownPlan, { permissionMode: 'asks-first' }, null, { mode: 'read-only' }],
   ['full access by a switch', addressed, { permissionMode: 'fullAccess' }, null, { allow_all: 'on' }],
   ['to more memory', twins, { extendedContext: true }, null, { model: 'opus[1m]' }],
   ['a model without more memory', twins, { model: 'haiku', extendedContext: true }, null, { model: 'haiku' }],

@@ -11,7 +11,7 @@ import {
   type AgentSelectOptions,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isSpeedOption, normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { cleanModel, type FindPrice } from '../ai-usage/prices.ts'
 
@@ -125,6 +125,14 @@ export function toConfigOptions(
   return [...list, ...extra]
 }
 
+const mapSelectOptions = (
+  all: AgentSelectOptions,
+  change: (choice: AgentSelectOption) => AgentSelectOption,
+): AgentSelectOptions =>
+  all.type === 'ungrouped'
+    ? { ...all, options: all.options.map(change) }
+    : { ...all, groups: all.groups.map(group => ({ ...group, options: group.options.map(change) })) }
+
 /** Adds the prices of models for which the agent tells none. */
 export function withPrices(option: AgentConfigOption, find: FindPrice): AgentConfigOption {
   const { category, selectOptions } = option
@@ -133,14 +141,7 @@ export function withPrices(option: AgentConfigOption, find: FindPrice): AgentCon
     const listed = choice.modelInfo?.inputPrice === undefined && find(choice.value)
     return listed ? { ...choice, modelInfo: { ...choice.modelInfo, ...listed } } : choice
   }
-  const priced: AgentSelectOptions =
-    selectOptions.type === 'ungrouped'
-      ? { ...selectOptions, options: selectOptions.options.map(price) }
-      : {
-          ...selectOptions,
-          groups: selectOptions.groups.map(group => ({ ...group, options: group.options.map(price) })),
-        }
-  return { ...option, selectOptions: priced }
+  return { ...option, selectOptions: mapSelectOptions(selectOptions, price) }
 }
 
 export interface AgentSettings {
@@ -188,23 +189,35 @@ function findSpeed(option: AgentConfigOption | undefined, speed: string | null):
   return own?.value ?? speed
 }
 
-/** Orvo's own name for the permission mode in which an agent asks the person before it changes anything. */
-export const ASKS_FIRST = 'default'
-/** Names of modes in which agents ask first. In read-only modes they ask before they do anything else. */
-const ASKING = [/^default$/, /^ask$/, /read-?only$/i]
-
 const findLevelOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
   options.find(({ category }) => category === 'mode')
-/** Returns the agent's own name for the mode `ASKS_FIRST`. Undefined if the agent has no such mode. */
-export function findAskingMode(options: readonly AgentConfigOption[]): string | undefined {
-  const values = listSelectOptions(findLevelOption(options)).map(({ value }) => value)
-  return ASKING.flatMap(name => values.find(value => name.test(value)) ?? [])[0]
+/** Tells if an agent has a permission mode. Before it has told any, it may have all. */
+export function isOffered(options: readonly AgentConfigOption[], mode: string): boolean {
+  const choices = listSelectOptions(findLevelOption(options))
+  return !choices.length || choices.some(({ value }) => value === mode)
+}
+/**
+ * Marks the permission mode in which an agent asks first. Lists then show all of its modes, because it is known that these are
+ * permission modes.
+ */
+export function withAskingMode(option: AgentConfigOption, asking: string | undefined): AgentConfigOption {
+  const { category, selectOptions } = option
+  const isKnown = category === 'mode' && listSelectOptions(option).some(({ value }) => value === asking)
+  if (!isKnown) return option
+  return {
+    ...option,
+    selectOptions: mapSelectOptions(selectOptions!, choice => ({
+      ...choice,
+      hiddenPermissionMode: isPlanValue(choice.value),
+      ...(choice.value === asking && { asksFirst: true }),
+    })),
+  }
 }
 /** Returns the agent's own name for the permission modes "ask first" and "full access". */
 function findPermission(options: readonly AgentConfigOption[], mode: string | null): string | null {
   const choices = listSelectOptions(findLevelOption(options))
   if (choices.some(({ value }) => value === mode)) return mode
-  if (mode === ASKS_FIRST) return findAskingMode(options) ?? mode
+  if (mode === ASKS_FIRST) return choices.find(({ asksFirst }) => asksFirst)?.value ?? null
   if (!isFullAccessModeValue(mode)) return mode
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
@@ -220,12 +233,12 @@ export const offersFullAccess = (options: readonly AgentConfigOption[]): boolean
         )),
   )
 
-/** Returns the value that turns on full access, if that is an option of its own. */
-const findConsent = (option: AgentConfigOption | undefined): string | null =>
+const CONSENT = { yes: /^(?:on|true|yes|all|allow|enabled)/i, no: /^(?:off|false|no|ask|disabled)/i }
+/** Returns the value that turns full access on or off, if that is an option of its own. */
+const findConsent = (option: AgentConfigOption | undefined, answer: keyof typeof CONSENT): string | null =>
   option?.selectOptions
-    ? (listSelectOptions(option).find(({ value }) => /^(?:on|true|yes|all|allow|enabled)/i.test(value))
-        ?.value ?? null)
-    : 'true'
+    ? (listSelectOptions(option).find(({ value }) => CONSENT[answer].test(value))?.value ?? null)
+    : String(answer === 'yes')
 
 /**
  * Returns which options to change, so that a session gets the wanted settings. Null leaves a setting to the agent: an option that
@@ -250,7 +263,14 @@ export function findOptionChanges(
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
     [speed, findSpeed(speed, settings.speed)],
     [permission, findPermission(options, level)],
-    [allowAll, isFullAccessModeValue(level) ? findConsent(allowAll) : null],
+    [
+      allowAll,
+      level === ASKS_FIRST
+        ? findConsent(allowAll, 'no')
+        : isFullAccessModeValue(level)
+          ? findConsent(allowAll, 'yes')
+          : null,
+    ],
   ])
   const plan = listSelectOptions(planOption).find(({ value }) => isPlanValue(value))?.value
   if (settings.mode === 'plan') wanted.set(planOption, plan ?? null)

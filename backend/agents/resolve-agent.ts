@@ -8,6 +8,7 @@ import { findProgram, isProgram } from '@system/programs.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { type CatalogueAgent, type KnownAgent, listCatalogue } from './catalogue.ts'
+import { askingForKey } from './key-prompt.ts'
 import { hasNode, isFetched, noteStarted } from './node-packages.ts'
 import { fetchProgram, programPath } from './registry/agent-programs.ts'
 import { updateSwitches, type Way } from './registry/read-list.ts'
@@ -106,13 +107,18 @@ function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings)
 }
 
 /** Returns the command by which the person signs in to an agent. Null if the agent has none for this method. */
-export function findSignInCommand(agentId: string, methodId: string): string[] | null {
+export function findSignInCommand(
+  agentId: string,
+  methodId: string,
+): { program: string; args: string[] } | null {
   const agent = listCatalogue().find(({ id }) => id === baseAgentId(agentId))
   const args = agent?.signIn?.args[methodId]
   const way = agent?.ways?.[0]
   if (!args || way?.kind !== 'npx') return null
-  const { program } = agent!.signIn!
-  return [...NPX, ...(program ? ['-p', way.package, program] : [way.package]), ...args]
+  const { keyMethod, program } = agent!.signIn!
+  const npx = findProgram('npx') ?? 'npx'
+  const all = [...NPX, ...(program ? ['-p', way.package, program] : [way.package]), ...args]
+  return methodId === keyMethod ? askingForKey(npx, all) : { program: npx, args: all }
 }
 
 /** Returns how to start an agent. Throws with the reason if it can't run or is turned off. */

@@ -3,9 +3,11 @@ import type {
   SessionConfigOption,
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk'
-import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
+import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
 import { type FindPrice, loadPrices } from '../ai-usage/prices.ts'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { AgentRefusal, type AgentWire } from './agent-connection.ts'
+import { ASKS_BY_RULES, findAskingMode } from './catalogue.ts'
 import {
   type AgentSettings,
   findOptionChanges,
@@ -15,10 +17,14 @@ import {
   MODEL_OPTION_ID,
   type SessionModels,
   toConfigOptions,
+  withAskingMode,
   withPrices,
 } from './config-options.ts'
 
 export type SessionStart = NewSessionResponse & { models?: SessionModels | null }
+
+const hasChoice = (option: AgentConfigOption, choice: string | undefined) =>
+  option.category === 'mode' && listSelectOptions(option).some(({ value }) => value === choice)
 
 export class SessionOptions {
   list: AgentConfigOption[] = []
@@ -26,29 +32,33 @@ export class SessionOptions {
   level: string | null = null
   private sessionId = ''
   private findPrice: FindPrice = () => null
+  /** The mode in which the agent asks first. Undefined if nobody knows one. */
+  private asking: string | undefined
   /** Options that Orvo has changed, each with its value before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
   /** The mode in which the agent was before it began to plan. */
   private beforePlan: string | null = null
 
   constructor(
-    private readonly agentId: string,
+    private readonly agent: { id: string; name: string },
     private readonly connection: AgentWire,
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 
   /** Loads the prices of models. Called before a session begins, so that its first list of options has them. */
   async loadPrices(): Promise<void> {
-    this.findPrice = await loadPrices(this.agentId)
+    this.findPrice = await loadPrices(this.agent.id)
   }
   /**
    * Takes over the options of a session. If the session is continued, Orvo's changes are still in force. `known` tells them apart
-   * from the agent's own choices.
+   * from the agent's own choices. `programName` is the name that the agent's program has for itself.
    */
   begin(
     { sessionId, configOptions, modes, models }: SessionStart,
     known: readonly AgentConfigOption[] = [],
+    programName?: string,
   ): void {
+    this.asking = findAskingMode(programName)
     this.sessionId = sessionId
     for (const { currentValue: value, defaultValue: before, id } of known)
       if (value !== undefined && before !== undefined) this.ours.set(id, { before, value })
@@ -71,7 +81,7 @@ export class SessionOptions {
   }
   private take(options: AgentConfigOption[]): void {
     this.list = options.map(({ defaultValue: _, ...plain }) => {
-      const option = withPrices(plain, this.findPrice)
+      const option = withAskingMode(withPrices(plain, this.findPrice), this.asking)
       const own = this.ours.get(option.id)
       if (own?.value === option.currentValue) return { ...option, defaultValue: own.before }
       // The agent has changed the option itself, so it counts as the agent's own choice from now on.
@@ -81,6 +91,20 @@ export class SessionOptions {
     const mode = findPlanOption(options)?.currentValue
     if (typeof mode === 'string' && !isPlanValue(mode)) this.beforePlan = mode
     this.tell(this.list)
+  }
+
+  /** True if the agent asks by the rules with which it was started, and for nothing else. */
+  get asksByRules(): boolean {
+    return this.asking === ASKS_BY_RULES
+  }
+  /** Throws if the person was promised to be asked, and nobody knows how to make this agent ask. */
+  requireAsking(permissionMode: string | null): void {
+    const { asking, agent, list } = this
+    const isKnown = this.asksByRules || list.some(option => hasChoice(option, asking))
+    if (permissionMode !== ASKS_FIRST || isKnown) return
+    throw new Error(
+      `${agent.name} doesn’t work here, because you are to be asked before anything is changed, and Orvo knows no way to make this agent ask. Choose another agent.`,
+    )
   }
 
   /**
@@ -93,6 +117,7 @@ export class SessionOptions {
     onRefusedLevel?: (error: AgentRefusal) => void,
     renewsLevel = false,
   ): Promise<void> {
+    this.requireAsking(settings.permissionMode)
     this.mode = settings.mode
     this.level = settings.permissionMode
     const changes = findOptionChanges(this.list, settings, this.beforePlan)

@@ -147,7 +147,7 @@ export async function prepareSignIn(
   const given = method && commandOf(method)
   if (given) return { ...login, program: given.command, args: given.args }
   const own = findSignInCommand(agentId, methodId)
-  if (own) return { ...login, program, args: own }
+  if (own) return { ...login, ...own }
   throw new Error(`${name} has no sign-in of this kind. Sign in with its own program.`)
 }
 

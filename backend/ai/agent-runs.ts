@@ -17,6 +17,7 @@ import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/
 import type { Thread } from './thread.ts'
 import { addPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
+import { WorkLimit } from './work-limit.ts'
 
 const RUN_THREAD = 'run-'
 const MAX_REPORT = 20_000
@@ -55,8 +56,13 @@ interface PreparedRun {
 }
 interface RunningAgent {
   agentId: string
+  /** The thread whose agent has called it. Missing if the person did. */
+  calledBy?: string
+  isStopped?: true
   /** The run's own thread. Missing while its worktree is being created. */
   thread?: Thread
+  /** How long it may still work. */
+  limit?: WorkLimit
 }
 
 function reportOf({ record }: Thread, report: AgentDefinition['run']['report'] = 'summary'): string {
@@ -111,7 +117,7 @@ export class AgentRuns {
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
     // Registers the run before its worktree exists, so that calls made meanwhile count it towards the agent's `maxParallel`.
-    const own: RunningAgent = { agentId }
+    const own: RunningAgent = { agentId, ...(by === 'agent' && { calledBy: callerId }) }
     this.running.set(runId, own)
     let thread: Thread
     try {
@@ -123,6 +129,15 @@ export class AgentRuns {
     own.thread = thread
     const worktree = this.worktrees.get(threadId)
     this.worktrees.delete(threadId)
+    const drop = async () => {
+      this.running.delete(runId)
+      if (worktree) await this.threads.removeWorktree(threadId, worktree.path)
+      await this.threads.delete(threadId)
+    }
+    if (own.isStopped) {
+      await drop()
+      throw new Error('The person has stopped you, so nobody was called.')
+    }
     const begin = () => {
       const { id, name, handle, avatar } = agent
       const run: AgentRun = {
@@ -144,14 +159,7 @@ export class AgentRuns {
       void this.follow(callerId, run, agent, thread, { by, chain })
       return runId
     }
-    return {
-      begin,
-      drop: async () => {
-        this.running.delete(runId)
-        if (worktree) await this.threads.removeWorktree(threadId, worktree.path)
-        await this.threads.delete(threadId)
-      },
-    }
+    return { begin, drop }
   }
   private accountOf(agent: AgentDefinition, { record }: Thread): string {
     const { cwd, projectRootPath, provider } = record.view
@@ -274,12 +282,13 @@ export class AgentRuns {
     { by, chain: call }: RunOrigin,
   ): Promise<void> {
     let isLate = false
-    const timer = setTimeout(() => {
+    const limit = new WorkLimit(agent.run.timeoutMinutes * MINUTE_MS, () => {
       isLate = true
-      thread.stop(true)
-    }, agent.run.timeoutMinutes * MINUTE_MS).unref()
+      thread.stop(true, false)
+    })
+    Object.assign(this.running.get(run.runId)!, { limit })
     await thread.whenIdle()
-    clearTimeout(timer)
+    limit.pause()
     const report = reportOf(thread, agent.run.report)
     const outcome = isLate ? 'timedOut' : outcomeOf(thread)
     this.end(run.runId, thread, outcome, report)
@@ -308,6 +317,9 @@ export class AgentRuns {
     const { view } = thread.record
     const run = this.findRun(view)
     if (!run || run.outcome) return
+    const limit = this.running.get(run.runId)?.limit
+    if (asked) limit?.pause()
+    else limit?.run()
     const step = view.planEntries.find(({ status }) => status === 'in_progress')?.content
     // A name without a space is a tool's technical name.
     const tool = tools.findLast(({ name }) => name.includes(' '))?.name
@@ -398,6 +410,14 @@ export class AgentRuns {
   stop(callerId: string, runId: string): void {
     const { runId: own } = this.find(callerId, runId)
     this.running.get(own)?.thread?.stop(true)
+  }
+  /** Stops all agents that a thread's agent has called. */
+  stopCalledBy(callerId: string): void {
+    for (const run of this.running.values())
+      if (run.calledBy === callerId) {
+        run.isStopped = true
+        run.thread?.stop(true)
+      }
   }
   async retry(callerId: string, runId: string, isPaid?: true): Promise<void> {
     const run = this.find(callerId, runId)

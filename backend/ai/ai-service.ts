@@ -1,4 +1,4 @@
-import { baseAgentId, DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { baseAgentId } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
@@ -66,6 +66,7 @@ import { createThreadTools } from './tools/thread-tools.ts'
 import { type AgentTool, ToolServer } from './tools/tool-server.ts'
 import { recordHistory } from './turns.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
+import { withUsualAgent } from './usual-agent.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const SEEN_AGENT = 'seen-agent'
@@ -94,6 +95,8 @@ export function createAiService(backend: Backend): Service & {
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
   followProject: (from: string, to: string) => void
   useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
+  /** Calls the listener when budgets have changed or begun anew. */
+  followBudgets: (listener: () => void) => void
 } {
   const settings = () => readSettings(backend.database.documents)
   const listAnswering = () => listProjects(backend.database.documents).filter(({ path }) => isAnswering(path))
@@ -133,10 +136,13 @@ export function createAiService(backend: Backend): Service & {
     return JSON.stringify([aiUsageBudgetAction, aiUsageDailyBudgets, aiUsageWeeklyCap, day])
   }
   let budgets: string | undefined
+  let continueTasks = () => {}
   const noteBudgets = () => {
     const now = budgetsNow()
-    if (budgets !== now) threads.continuePaid()
+    if (budgets === now) return
     budgets = now
+    threads.continuePaid()
+    continueTasks()
   }
   backend.onEvent('settings:changed', noteBudgets)
   const budgetTimer = setInterval(noteBudgets, MINUTE_MS).unref()
@@ -146,10 +152,18 @@ export function createAiService(backend: Backend): Service & {
     (threadId, wake) => wakeThread(threads, threadId, wake, requireBudget),
     hasMonitors,
   )
+  threads.hasMonitors = threadId =>
+    monitors.list().some(({ ownerThreadId, status }) => ownerThreadId === threadId && status === 'active')
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
   const clientCalls = new ClientToolCalls(threads, backend)
   const help = new AssistantHelp(threads)
+  threads.onStopped = threadId => {
+    // An agent may keep its turn open until its calls to the page or the assistant are answered.
+    clientCalls.drop(threadId)
+    help.drop(threadId)
+    runs.stopCalledBy(threadId)
+  }
   const tools = new ToolServer(
     [
       help.tool,
@@ -253,7 +267,7 @@ export function createAiService(backend: Backend): Service & {
       const { agentDefinitionId, ...plain } = spec
       const agent = agentDefinitionId ? definitions.find(agentDefinitionId) : null
       const isNew = !threads.find(spec.threadId)
-      const usual = { agentId: spec.agentId || settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
+      const usual = withUsualAgent(settings(), { agentId: spec.agentId, model: null })
       const full = agent
         ? {
             ...plain,
@@ -294,9 +308,6 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.get(threadId)
       if (userTurnId && hasMovedOn(thread.record.view, userTurnId)) return null
       thread.stop(pauseGoal !== false)
-      // Drops the calls that wait for the page or the assistant, because an agent may keep its turn open until they are answered.
-      clientCalls.drop(threadId)
-      help.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {
@@ -335,11 +346,11 @@ export function createAiService(backend: Backend): Service & {
     },
     mark_ai_session_seen: ({ threadId }) => change(threadId, view => (view.unreadBadge = null)),
     mark_ai_session_unread: ({ threadId }) => change(threadId, view => (view.unreadBadge = 'completion')),
-    async revert_turn_files({ threadId, turnId }) {
+    async revert_turn_files({ threadId, turnId, choices }) {
       const thread = threads.get(threadId)
-      await thread.files.revert(turnId)
+      const undone = await thread.files.revert(turnId, choices)
       thread.record.answer()
-      return null
+      return undone
     },
     async redo_turn_files({ threadId, turnId }) {
       const thread = threads.get(threadId)
@@ -558,7 +569,8 @@ export function createAiService(backend: Backend): Service & {
       if (!thread) return null
       const { view, details } = thread.record
       // No notification for the turn of a task's step, because the task has notifications of its own.
-      const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
+      const asked = view.turns.findLast(({ role }) => role === 'user')
+      const isStep = asked?.source?.kind === 'taskStep'
       if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)
       if (event.kind === 'done') {
@@ -569,6 +581,10 @@ export function createAiService(backend: Backend): Service & {
       }
       const isOfGoal = view.goal?.status === 'active' || details.goalTurnId === view.turns.at(-1)?.id
       const goal = isOfGoal ? view.goal : null
+      // The agent has told the person itself what is new. One that was woken by a monitor does so if there is anything.
+      const toldAtMs = details.agentNotification?.createdAtMs ?? 0
+      const tellsItself = asked?.author?.kind === 'monitor' || toldAtMs > (asked?.submittedAtMs ?? Infinity)
+      if (event.kind === 'done' && !goal && tellsItself) return null
       return resolveNotification(settings(), projects, summarizeThread(view, details), event, goal)
     },
     set_ai_session_interest({ threadIds, resyncThreadIds }, from = OWN_WINDOW) {
@@ -605,6 +621,7 @@ export function createAiService(backend: Backend): Service & {
       })
     },
     useTaskPlaces: placeOfTask => (threads.placeOfTask = placeOfTask),
+    followBudgets: listener => void (continueTasks = listener),
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)

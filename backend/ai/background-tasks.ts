@@ -76,13 +76,15 @@ export class BackgroundTasks {
   private readonly known = new Set<string>()
   private markSeen: string | undefined
   private timer: NodeJS.Timeout | undefined
-  private looking: Promise<void> = Promise.resolve()
+  /** Resolves when all processes that were looked for are found. */
+  looking: Promise<void> = Promise.resolve()
   /** The tasks whose tool call outlasted its turn, by the call's id. */
   private readonly byCall = new Map<string, string>()
 
   constructor(
     private readonly record: ThreadRecord,
     private readonly mark: () => RunMark | undefined,
+    private readonly onEnd?: () => void,
   ) {}
 
   /**
@@ -182,6 +184,7 @@ export class BackgroundTasks {
       this.running.delete(id)
       const end = isStopped || !this.mark() ? { state: 'stopped' as const } : (told ?? endIn(outputTail))
       this.update(id, { ...end, endedAtMs: Date.now(), ...(outputTail && { outputTail }) })
+      this.onEnd?.()
     }
     if (this.running.size) return
     clearInterval(this.timer)

@@ -15,6 +15,7 @@ test('a goal that is never reached pauses after a number of turns, and gets as m
     record,
     () => 0,
     () => asked++,
+    () => false,
   )
   const work = () => {
     for (let turn = 0; turn < 100; turn++) keeper.continue()
@@ -35,6 +36,7 @@ test('a blocked goal is completed when the agent reaches it after all', () => {
     record,
     () => 0,
     () => {},
+    () => false,
   )
   const say = (text: string) => {
     const segment = { id: 's', text, streaming: false }
@@ -45,4 +47,32 @@ test('a blocked goal is completed when the agent reaches it after all', () => {
   keeper.start('operation', 'notes')
   const states = ['GOAL BLOCKED: the build runs.', 'The build has ended.', 'GOAL REACHED'].map(say)
   expect(states).toEqual(['blocked', 'blocked', 'completed'])
+})
+
+test('a goal waits for what runs in the background, and shows what it needs from the person', () => {
+  const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
+  const change = (work: (now: typeof view) => void) => work(view)
+  const record = { view, details: {}, change } as unknown as ThreadRecord
+  let [asked, isBuilding] = [0, true]
+  const keeper = new GoalKeeper(
+    record,
+    () => 0,
+    () => asked++,
+    () => isBuilding,
+  )
+  const say = (text: string) => {
+    const items = [{ kind: 'tool' }, { kind: 'text', segment: { id: 's', text, streaming: false } }]
+    view.turns = [{ id: 't', role: 'assistant', items } as AiTurn]
+    keeper.continue()
+  }
+  keeper.start('operation', 'Ship it')
+  say('The build runs. GOAL WAITING')
+  expect([asked, view.goal!.status]).toEqual([0, 'active'])
+  keeper.wake()
+  expect(asked).toBe(0)
+  isBuilding = false
+  keeper.wake()
+  expect(asked).toBe(1)
+  say('GOAL BLOCKED: I need the password.')
+  expect([asked, view.nextStep]).toMatchObject([1, { blocked: true, ask: 'I need the password.' }])
 })

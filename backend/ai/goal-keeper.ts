@@ -14,6 +14,8 @@ export class GoalKeeper {
     private readonly record: ThreadRecord,
     private readonly maxRetries: () => number,
     private readonly ask: (text: string, notes: string) => void,
+    /** Tells if something runs in the background that will wake the agent. */
+    private readonly runsOn: () => boolean,
   ) {}
 
   private get active(): ThreadGoal | null {
@@ -36,7 +38,7 @@ export class GoalKeeper {
   change(goalId: string, verb: keyof typeof STATUS, budgetAgreedUntilMs?: number): void {
     const { goal } = this.record.view
     if (goal?.id !== goalId) throw new Error('This goal was replaced by another one.')
-    const { nextRetryAtMs: _, detail: __, turnCount: ___, ...rest } = goal
+    const { nextRetryAtMs: _, detail: __, turnCount: ___, waits: ____, ...rest } = goal
     this.set({ ...rest, status: STATUS[verb], ...(budgetAgreedUntilMs && { budgetAgreedUntilMs }) })
     if (verb === 'resume') this.remind()
   }
@@ -51,12 +53,27 @@ export class GoalKeeper {
     const { goal, turns } = this.record.view
     if (goal?.status !== 'active' && goal?.status !== 'blocked') return
     const answer = turns.findLast(({ role }) => role === 'assistant')
-    const next = judgeGoal(goal, answer)
+    const next = judgeGoal(goal, answer, this.runsOn())
     // An agent that was blocked may still reach the goal, for example by itself when a background command has ended.
     if (goal.status === 'blocked' && next.status !== 'completed') return
     this.record.details.goalTurnId = answer?.id
     this.set(next)
-    this.remind()
+    if (next.status === 'blocked' || next.status === 'paused') this.askPerson(next)
+    if (!next.waits) this.remind()
+  }
+  /** Shows the thread among those that need the person. */
+  private askPerson({ detail, objective }: ThreadGoal): void {
+    const step = {
+      id: randomUUID(),
+      blocked: true,
+      recap: `Goal: ${objective}`,
+      ask: detail || 'It needs you.',
+    }
+    this.record.change(view => (view.nextStep ??= step))
+  }
+  /** Called when something in the background has ended. */
+  wake(): void {
+    if (this.active?.waits && !this.runsOn()) this.remind()
   }
   retry(error: string): void {
     if (!this.active) return

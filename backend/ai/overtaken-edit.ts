@@ -7,7 +7,7 @@ import { resolveInside } from '../resolve-inside.ts'
 import { findBranch, findHead } from '../git/branch-of-folder.ts'
 import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
-import { mergeChanges } from './turn-files/merge-changes.ts'
+import { mergeChanges } from './merge-changes.ts'
 
 /**
  * Finds a file that was changed or deleted after an agent asked for permission to edit it. Some agents write the whole file as

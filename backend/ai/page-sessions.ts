@@ -10,7 +10,7 @@ import { describeAgentFailure } from '../agents/agent-failure.ts'
 import { AgentSession } from '../agents/agent-session.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
 import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
-import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
+import { rulesForOpenCode } from '../agents/definitions/opencode-rules.ts'
 import { requireInRepository } from '../resolve-inside.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
@@ -97,7 +97,7 @@ export class PageSessions {
     const { cwd, agentId, projectRootPath } = session.spec
     const isBound = hasNoTools(session.spec)
     const plain = this.host.launch(agentId)
-    const launch = isBound ? withEnvironment(plain, rulesAsEnvironment(NO_TOOLS, [])) : plain
+    const launch = isBound ? withEnvironment(plain, rulesForOpenCode(NO_TOOLS, [], null)) : plain
     const off = isBound ? toolsThatAreOff(NO_TOOLS) : undefined
     const mcpServers =
       session.spec.purpose === 'ephemeral' ? [] : await this.host.mcpServers(projectRootPath ?? cwd)
@@ -162,11 +162,12 @@ export class PageSessions {
     text: string,
     attachments: readonly AttachmentPayload[],
   ): Promise<TurnEnd> {
-    const { cwd, systemPrompt } = session.spec
+    const { agentId, cwd, systemPrompt } = session.spec
     await whenAnswering(cwd)
     requireInRepository(cwd)
     if (!session.agent?.isOpen) await this.init(session.id)
-    const notes = systemPrompt && !session.isBriefed ? [systemPrompt] : []
+    const general = this.host.listGeneralNotes?.(agentId, null) ?? []
+    const notes = session.isBriefed ? [] : [...general, ...(systemPrompt ? [systemPrompt] : [])]
     const mode = session.spec.mode ?? 'agent'
     const parts = { text, attachments, contexts: [], mode, notes, history: [] }
     const blocks = await buildPrompt(session.agent!, parts)

@@ -3,13 +3,15 @@ import type { McpServer } from '@agentclientprotocol/sdk'
 import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
-import { ASKS_FIRST, findAskingMode } from '../agents/config-options.ts'
-import { type AgentRules, takenTools } from '../agents/definitions/tool-rules.ts'
-import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
+import { isOffered } from '../agents/config-options.ts'
+import { rulesForOpenCode } from '../agents/definitions/opencode-rules.ts'
+import { type AgentRules, mustAskFirst, takenTools } from '../agents/definitions/tool-rules.ts'
+import { readOpenCodeSettings } from '../agents/own-settings.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { worksInBackground } from './read-view.ts'
@@ -100,8 +102,10 @@ export class ThreadAgent {
     const fault = explainFolder(cwd)
     if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
     const tools = this.source.toolsFor?.(this.record.view)
+    this.settleLevel(tools)
     const { account } = this
-    const rulesNow = () => JSON.stringify([account, tools, this.asksByRules])
+    const rulesNow = () =>
+      JSON.stringify([account, tools, this.asksFirst && this.session?.options.asksByRules])
     if (this.session?.isOpen && this.rules === rulesNow() && !this.isOutdated(account)) return this.session
     // The account or the rules have changed since the agent was started. It is ended, because it may have tools that are
     // forbidden now.
@@ -111,8 +115,13 @@ export class ThreadAgent {
     this.startedWith = settingsOf(known)
     const plain = { ...known, env: { ...(await this.source.environmentIn?.(cwd)), ...known.env } }
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
-    const rules = tools ?? (this.asksByRules ? usualAgentTools() : null)
-    const launch = rules ? withEnvironment(plain, rulesAsEnvironment(rules, mcpServers)) : plain
+    const rules = tools ?? (this.asksFirst ? usualAgentTools() : null)
+    const launch = rules
+      ? withEnvironment(
+          plain,
+          rulesForOpenCode(rules, mcpServers, await readOpenCodeSettings(plain, { cwd, signal })),
+        )
+      : plain
     this.isBriefed = turns.length === 0
     const off = tools ? takenTools(tools) : undefined
     const { view } = this.record
@@ -129,13 +138,24 @@ export class ThreadAgent {
     // Read only now, because the agent has just told its permission modes.
     this.rules = rulesNow()
     this.record.change(view => (view.backendSessionId = session.id))
+    this.settleLevel(tools)
     this.noteLevel(refusal)
     return session
   }
-  /** True if the agent has to ask first, but has no permission mode for that. OpenCode asks only by rules that it is started with. */
-  private get asksByRules(): boolean {
-    const { configOptions, permissionMode } = this.record.view
-    return permissionMode === ASKS_FIRST && findAskingMode(configOptions) === undefined
+  private get asksFirst(): boolean {
+    return this.record.view.permissionMode === ASKS_FIRST
+  }
+  /**
+   * Corrects the thread's permission mode. A custom agent has to ask if its rules say so, whatever was chosen in its thread. A mode
+   * that the agent's program doesn't have would be shown, but have no effect.
+   */
+  private settleLevel(tools: AgentRules | null | undefined): void {
+    const { configOptions, permissionMode: level } = this.record.view
+    const isKnown = level === null || level === ASKS_FIRST || isFullAccessModeValue(level)
+    // "default" was once the name for asking first with every agent.
+    const known = isKnown || isOffered(configOptions, level) ? level : level === 'default' ? ASKS_FIRST : null
+    const permissionMode = tools && mustAskFirst(tools) ? ASKS_FIRST : known
+    if (permissionMode !== level) this.record.change(view => Object.assign(view, { permissionMode }))
   }
   /**
    * Tells if the agent's settings, such as a key, have changed since it was started. While the agent has background tasks, the

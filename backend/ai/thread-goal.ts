@@ -3,6 +3,7 @@ import { turnText } from './build-prompt.ts'
 
 const REACHED = 'GOAL REACHED'
 const BLOCKED = 'GOAL BLOCKED'
+const WAITING = 'GOAL WAITING'
 const MAX_DELAY_MS = 5 * 60_000
 /**
  * Number of turns after which a goal is paused and the person is asked. An agent may take endless small steps, and each turn
@@ -13,16 +14,17 @@ const MAX_TURNS = 25
 export const goalInstructions = (objective: string): string =>
   `Your goal in this conversation: ${objective}\n\nWork on it until it is reached; you will be asked to go on. ` +
   `Once it is reached and checked, end your answer with the line "${REACHED}". ` +
+  `If you can only wait for something that runs in the background, end it with "${WAITING}": you are told when that has ended. ` +
   `If you can't go on without the person, end it with "${BLOCKED}" and say what you need.`
 export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with your goal: ${objective}`
 
 /**
  * Returns the goal's new state after a completed turn. The agent ends its answer with a certain line when the goal is reached or
- * blocked.
+ * blocked, or when it waits. `runsOn` says if something runs in the background that will wake the agent.
  */
-export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadGoal {
+export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined, runsOn: boolean): ThreadGoal {
   const text = answer ? turnText(answer) : ''
-  const { nextRetryAtMs: _, detail: __, ...rest } = goal
+  const { nextRetryAtMs: _, detail: __, waits: ___, ...rest } = goal
   if (text.trimEnd().endsWith(REACHED)) return { ...rest, status: 'completed', retryCount: 0 }
   const blocked = text.lastIndexOf(BLOCKED)
   if (blocked >= 0)
@@ -31,6 +33,8 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadG
       status: 'blocked',
       detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
     }
+  // Only the agent knows if it waits: a server runs on for ever, and a build ends.
+  if (runsOn && text.trimEnd().endsWith(WAITING)) return { ...rest, retryCount: 0, waits: true }
   // If the agent used no tool, it has stopped working. Without this check, an agent that only writes text would be prompted for
   // ever.
   if (!answer?.items.some(({ kind }) => kind === 'tool'))

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AiSessionView, AiSubagent } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import { UNANSWERED } from '@shared/ai/held-prompts.ts'
@@ -88,18 +89,26 @@ test("changes are stored although the window can't take them yet", () => {
   expect(store.load('t')!.view.currentStreamingText).toBe('one two')
 })
 
-test("a background task doesn't count as running after a restart", () => {
-  const server = { id: 'server', command: 'serve', taskType: 'shell', state: 'running' } as const
-  record.change(view => {
-    view.status = 'ready'
-    view.backgroundTasks = [{ ...server, canStop: true, showInList: true }]
-  })
+const server = { id: 'server', command: 'serve', taskType: 'shell', state: 'running' } as const
+test.each<[string, Partial<AiSessionView>]>([
+  ['background task', { backgroundTasks: [{ ...server, canStop: true, showInList: true }] }],
+  [
+    'sub-agent',
+    {
+      subagents: [{ sessionId: 's', title: null, canCancel: true, state: { kind: 'running' } } as AiSubagent],
+    },
+  ],
+])("a %s doesn't count as running after a restart", (_, work) => {
+  record.change(view => Object.assign(view, { status: 'ready', ...work }))
   record.answer()
   record.save()
   expect(store.listInterrupted()).toEqual(['t'])
   const { view, details } = store.load('t')!
   settleInterrupted(view)
-  expect(summarizeThread(view, details).background).toEqual({ running: 0 })
+  expect(summarizeThread(view, details)).toMatchObject({
+    background: { running: 0 },
+    subagents: { running: 0 },
+  })
 })
 
 test("patches that weren't folded into the rows are read back, and the turn counts as stopped", () => {

@@ -1,3 +1,4 @@
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { expect, test } from 'vitest'
 import type { ThreadRecord } from './thread-record.ts'
 import { toConfigOptions } from '../agents/config-options.ts'
@@ -38,16 +39,10 @@ test.each<[string, Rights, string, Rights, boolean]>([
 const modes = withModes('fullAccess', 'ask', 'edits', 'fullAccess')
 test.each<[string, Partial<Rights>, boolean, string | null]>([
   ['has the mode of the agent that starts it', { permissionMode: 'edits' }, false, 'edits'],
-  ['asks elsewhere', { permissionMode: 'edits' }, true, 'ask'],
-  ['asks for an agent that plans', { permissionMode: 'edits', mode: 'plan' }, false, 'ask'],
-  ['asks for one with full access', { permissionMode: 'fullAccess' }, false, 'ask'],
-  ['asks for one that usually has full access', {}, false, 'ask'],
-  [
-    'asks by rules where the program has no such mode',
-    { configOptions: withModes('build') },
-    true,
-    'default',
-  ],
+  ['asks elsewhere', { permissionMode: 'edits' }, true, ASKS_FIRST],
+  ['asks for an agent that plans', { permissionMode: 'edits', mode: 'plan' }, false, ASKS_FIRST],
+  ['asks for one with full access', { permissionMode: 'fullAccess' }, false, ASKS_FIRST],
+  ['asks for one that usually has full access', {}, false, ASKS_FIRST],
 ])('an agent that another one starts %s', (_, rights, isElsewhere, expected) => {
   expect(modeForOther({ ...plain, configOptions: modes, ...rights }, isElsewhere)).toBe(expected)
 })

@@ -1,14 +1,13 @@
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
-import { ASKS_FIRST, findAskingMode } from '../agents/config-options.ts'
+import { ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 /**
  * Permission modes in which every agent asks the person first. Other modes have different names for each agent, so they count as
  * less strict.
  */
-const ASKING = new Set([ASKS_FIRST, 'agent-default', 'ask', 'plan', 'read-only'])
+const ASKING = new Set([ASKS_FIRST, 'default', 'agent-default', 'ask', 'plan', 'read-only'])
 
 export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
   !!permissionMode && !ASKING.has(permissionMode)
@@ -53,9 +52,9 @@ export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
  * access is never passed on.
  */
 export function modeForOther(caller: Rights, isElsewhere: boolean): string | null {
-  const { configOptions, mode, permissionMode } = caller
+  const { mode, permissionMode } = caller
   const asks = isElsewhere || mode === 'plan' || asksNothing(caller, permissionMode)
-  return asks ? (findAskingMode(configOptions) ?? ASKS_FIRST) : permissionMode
+  return asks ? ASKS_FIRST : permissionMode
 }
 
 /** Tells if the agent of a thread may do something without asking for which the agent of `caller` would have to ask. */

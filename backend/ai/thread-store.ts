@@ -61,6 +61,8 @@ export interface ThreadDetails {
   agentNotification?: AiThreadSummary['agentNotification']
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
+  /** The person has stopped the thread, and nobody has sent it to work since. What other agents and monitors write waits until then. */
+  stopped?: true
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
   openFilesTurn?: string
   /** The last prompt and its turn, as long as the agent hasn't begun to answer. */
@@ -99,7 +101,8 @@ function prepare({ sql }: Database) {
     interrupted: sql
       .prepare(
         `SELECT thread FROM ai_patch GROUP BY thread
-          UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy' OR body ->> '$.background.running' > 0`,
+          UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy' OR body ->> '$.background.running' > 0
+            OR body ->> '$.subagents.running' > 0`,
       )
       .pluck(),
     openRuns: sql
@@ -192,7 +195,7 @@ export class ThreadStore {
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Returns threads that were working when Orvo ended, or had background tasks. */
+  /** Returns threads that were working when Orvo ended, or had background tasks or sub-agents at work. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
   }

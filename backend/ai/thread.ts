@@ -25,6 +25,8 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
+import { findStop } from './from-agent.ts'
+import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
 import {
@@ -44,7 +46,7 @@ import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import { findCall, listOpenCalls } from './read-view.ts'
+import { findCall, listOpenCalls, worksInBackground } from './read-view.ts'
 import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
@@ -57,6 +59,12 @@ export interface ThreadHost extends AgentSource, QueueHost {
   maxTurns(agentId: string): number | null
   /** Returns the folder in which the thread's agent works. Creates the thread's worktree if it is missing. */
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
+  /** Stops what the thread's agent has set to work outside of the thread, such as agents that it has called. */
+  stopCalled(threadId: string): void
+  /** Tells if the thread's agent has monitors that will wake it. */
+  hasMonitors(threadId: string): boolean
+  /** Returns what the person wants every agent to know. With a project's folder, that includes the skills of all threads there. */
+  listGeneralNotes?(agentId: string, projectRootPath: string | null): string[]
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
@@ -103,12 +111,18 @@ export class Thread {
   private allowedBefore: RecoveredAnswer['allowed']
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
+  /** What an agent that can't run git was told last about the changes in its folder. */
+  private toldChanges: string | null = null
 
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
     this.host = host
     this.subagents = new Subagents(record)
-    this.background = new BackgroundTasks(record, () => this.agent.session?.mark)
+    this.background = new BackgroundTasks(
+      record,
+      () => this.agent.session?.mark,
+      () => this.goal.wake(),
+    )
     this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
@@ -134,6 +148,10 @@ export class Thread {
         if (spentBudget && !this.goal.isAgreed(spentBudget)) this.goal.pause(BUDGET_SPENT)
         else this.begin(toSteering(text), { recordHistory: false, notes })
       },
+      () =>
+        worksInBackground(this.view) ||
+        this.view.agentRuns.some(({ outcome }) => !outcome) ||
+        host.hasMonitors(record.view.threadId),
     )
   }
 
@@ -176,7 +194,7 @@ export class Thread {
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
-      refusal: this.queue.findRefusal(prompt) ?? from.dispatchError,
+      refusal: this.queue.findRefusal(prompt) ?? from.dispatchError ?? findStop(this.record, from.author),
       isWorking: this.isWorking,
       hasFailed,
       asksPerson: hasPendingInput(this.view),
@@ -237,6 +255,7 @@ export class Thread {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = isByPerson(prompt) && !start.notes
     this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
+    delete this.record.details.stopped
     this.record.answer()
     this.working = this.run(turnId, () => this.ask(prompt, start.notes ?? null))
   }
@@ -250,6 +269,7 @@ export class Thread {
   }
   private async follow(): Promise<TurnEnd> {
     const isBlocked = this.spentBudget?.action === 'block'
+    void this.files.keepUncommitted()
     const following = this.agent.follow(this.host.maxTurns(this.view.provider))
     if (isBlocked) this.agent.cancel()
     const end = await following
@@ -297,6 +317,11 @@ export class Thread {
     if (this.agent.session?.hasGoneOn) this.goOn()
     if (!this.working) await this.settings.applyWhenIdle()
   }
+  private listGeneralNotes(): string[] {
+    const { agent, cwd, projectRootPath, provider } = this.view
+    // A custom agent has skills of its own choice.
+    return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
+  }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
@@ -313,16 +338,22 @@ export class Thread {
         this.agent.noteLevel(message),
       )
     const { details } = this.record
-    const systemPrompt = isBriefed ? null : details.systemPrompt
+    const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
+    const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
+    const newChanges = isBriefed && changes === this.toldChanges ? null : changes
+    this.toldChanges = changes
     const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
       attachments: prompt.attachments,
       contexts: prompt.contexts ?? [],
       mode: this.turnMode,
-      notes: [systemPrompt, ...reports, noteReactions(this.view), notes].filter(note => note !== null),
+      notes: [...brief, newChanges, ...reports, noteReactions(this.view), notes].filter(
+        note => note !== null,
+      ),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
+    await this.files.keepUncommitted()
     if (this.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
     delete details.reports
@@ -338,6 +369,8 @@ export class Thread {
     for (const call of listOpenCalls(this.view))
       if (isCut) await this.background.endCommand(call)
       else void this.background.noteCommand(call, call.displayName ?? '')
+    // The goal goes on at once, unless the agent waits for a command.
+    if (this.view.goal?.status === 'active') await this.background.looking
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut || failure !== null)
     finishTurnItems(this.record, event, { ...end, fileChanges, cutBy })
@@ -350,9 +383,14 @@ export class Thread {
     await late?.()
   }
 
-  /** `pausesGoal` is false where the person only stops the current turn of the goal. */
-  stop(pausesGoal: boolean): void {
+  /**
+   * Stops the thread, and all that its agent has set to work. `pausesGoal` is false where the person only stops the current turn of
+   * the goal. If `isByPerson` is false, other agents may send the thread to work again.
+   */
+  stop(pausesGoal: boolean, isByPerson = true): void {
     if (pausesGoal) this.goal.pause()
+    if (isByPerson) this.record.details.stopped = true
+    this.host.stopCalled(this.view.threadId)
     this.holdQueue()
     this.cutTurn('stop')
   }

@@ -22,7 +22,7 @@ import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { requireInRepository } from '../resolve-inside.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
-import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
+import { type AgentRules, findToolRule, toolOfKind } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
 import { hasLostRepository } from '../git/trust.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
@@ -35,6 +35,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
+import { listGeneralNotes } from './general-brief.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
 import { threadTitle } from './read-view.ts'
@@ -87,6 +88,9 @@ export class Threads {
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Decides about requests for permission that concern Orvo's own tools. Null if the person or their rules have to decide. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
+  hasMonitors: ((threadId: string) => boolean) | undefined
+  /** Called when a thread is stopped, to stop what its agent has set to work outside of the thread. */
+  onStopped: ((threadId: string) => void) | undefined
   /** Called once, after all work that was interrupted when Orvo last ended is settled. */
   onRecovered: (() => void) | undefined
   /** Threads whose worktree may be created although the disk is nearly full, because the person agreed. */
@@ -120,13 +124,27 @@ export class Threads {
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
     prepareFolder: view => this.enterFolder(view),
+    stopCalled: threadId => this.onStopped?.(threadId),
+    hasMonitors: threadId => this.hasMonitors?.(threadId) === true,
     ruleFor: (view, request) => {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule
       const tools = this.findTools(view)
-      return tools ? findToolRule(tools, request, findOwnTool(view.threadId, request)) : 'ask'
+      if (!tools) return 'ask'
+      const ownTool = findOwnTool(view.threadId, request)
+      const kind = ownTool ? undefined : toolOfKind(request.toolKind)
+      // OpenCode isn't told to ask about what the rules allow. If it does, the person's own settings of it say so.
+      const isOwnWish =
+        kind && tools[kind] === 'allow' && this.open.get(view.threadId)?.agent.session?.options.asksByRules
+      return isOwnWish ? 'ask' : findToolRule(tools, request, ownTool)
     },
     toolsFor: view => this.findTools(view),
+    listGeneralNotes: (agentId, root) =>
+      listGeneralNotes(
+        this.settings,
+        agentId,
+        root === null ? [] : this.definitions.skills.listOwn(this.findProject(root)?.id),
+      ),
     noteAnswer: answer => noteAnswer(this.backend, answer),
     noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
     findSpentBudget: agentId =>

@@ -1,4 +1,3 @@
-import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { isPlanApprovalPermission } from '@shared/ai/plan-approval.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
@@ -14,6 +13,7 @@ import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { withUsualAgent } from './usual-agent.ts'
 import { chainFrom } from './from-agent.ts'
 import { turnText } from './build-prompt.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
@@ -99,6 +99,8 @@ export interface AgentWork {
     effort?: string | null
     maxTurns?: number
     cwd: string
+    /** The project that is asked about, if `cwd` may lie elsewhere. Its account of the agent is used. */
+    projectRootPath?: string | null
     prompt: string
     /** JSON schema for the answer. Without it, the answer is plain text. */
     schema?: unknown
@@ -241,11 +243,11 @@ export class WorkThreads implements AgentWork {
     }
   }
   /** Finds the agent for some work: a custom agent, or an agent program with a model. */
-  private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
-    const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
-    if (!agentId?.startsWith(PERSONA))
-      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
-    const persona = this.definitions.find(agentId.slice(PERSONA.length))
+  private resolveAgent({ agent, cwd, projectRootPath, title }: ThreadWork) {
+    if (!agent.agentId?.startsWith(PERSONA))
+      return { choice: withUsualAgent(this.settings(), agent), persona: null }
+    const persona = this.definitions.find(agent.agentId.slice(PERSONA.length))
+    const usual = withUsualAgent(this.settings(), { agentId: null, model: null })
     const place = { root: projectRootPath, cwd, callerTitle: title }
     return { choice: specOfDefinition(this.definitions, persona, usual, place), persona }
   }
@@ -326,9 +328,9 @@ export class WorkThreads implements AgentWork {
   }
   changedFiles(threadId: string): string[] {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
-    const files = new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))
+    const files = turns.flatMap(turn => turn.fileChanges?.fileList ?? [])
     // Earlier versions kept the paths as the agent wrote them, also through links.
-    return [...new Set([...files].map(inRealFolder))]
+    return [...new Set(files.filter(file => !file.isUnreported).map(({ path }) => inRealFolder(path)))]
   }
   findSharedFiles(...request: Parameters<AgentWork['findSharedFiles']>): Promise<string[]> {
     return findSharedFiles(this.database(), ...request)
@@ -339,6 +341,7 @@ export class WorkThreads implements AgentWork {
     effort,
     maxTurns,
     model,
+    projectRootPath,
     prompt,
     schema,
     signal,
@@ -350,11 +353,12 @@ export class WorkThreads implements AgentWork {
       effort,
       maxTurns,
       cwd,
+      projectRootPath,
       threadId: key,
       label: 'Question',
       purpose: 'ephemeral',
     } as const
-    this.requireBudget(this.threads.host.accountIn(agentId, cwd))
+    this.requireBudget(this.threads.host.accountIn(agentId, projectRootPath ?? cwd))
     return this.sessions.runOnce(key, spec, { prompt, signal, timeoutMs: ANSWER_MS, responseSchema: schema })
   }
 

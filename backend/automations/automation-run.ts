@@ -6,11 +6,13 @@ import { plainFailure } from '@shared/errors.ts'
 import { resolveTemplate, type Scope } from './expressions.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
+import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
 import type {
   Automation,
   AutomationDebugRun,
   AutomationDebugStep,
+  AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
 import {
@@ -22,7 +24,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { createDebugValues, createSecretHider } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
-import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
+import { type NodeContext, type NodeResult, StepStopped, type Surroundings } from './run-context.ts'
 import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
 
 /** How long a run waits for a step that should have stopped. After that, the run ends without it. */
@@ -38,15 +40,25 @@ const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 type Variables = Record<string, unknown>
 interface Place {
   variables: Variables
+  /** For each step, the worktrees in which the steps after it work. Parallel branches of a graph may work in different ones. */
+  worktrees: Map<string, readonly Worktree[]>
   /** The numbers of the loop passes in which a step runs, from the outermost in. For example "2.0". */
   path: string
 }
+/** A folder in which steps work on a project, in place of the project's own. */
+export interface Worktree {
+  projectId: string
+  folder: string
+}
 export interface RunRequest {
   automation: Automation
+  /** Returns the worktree of the task or the conversation that the run is about. */
+  findWorktree: () => Promise<Worktree | undefined>
   /** Id of the run. Given if the caller has already announced it. */
   executionId?: string
   triggerNodeId: string
   seeds: Variables
+  onFailure?: (run: AutomationDebugRun) => void
   globals: Variables
   projects: readonly Project[]
   system: () => Promise<Variables>
@@ -69,6 +81,22 @@ const readsVariable = ({ data }: AutomationNode, name: unknown): boolean =>
     return sources.some(source => expressionIdentifiers(source).includes(String(name)))
   })
 
+/**
+ * Tells if the items of a loop would disturb each other, because their steps work in one folder. One item could switch the branch
+ * while another builds. An agent in a new worktree gives each item a folder of its own.
+ */
+function sharesFolder({ edges, nodes }: AutomationGraph, body: ReadonlySet<string>): boolean {
+  const inside = nodes.filter(({ id }) => body.has(id))
+  const apart = reachableFrom(
+    inside.filter(({ data }) => data.target === 'newWorktree').map(({ id }) => id),
+    groupEdgesBySource(edges),
+  )
+  return inside.some(
+    // An agent that only plans changes nothing.
+    ({ data, id, type }) => AUTOMATION_NODES[type].changesFolder && data.mode !== 'plan' && !apart.has(id),
+  )
+}
+
 /** Returns the environment variables that an automation names. Paths are left out, because they would be missed in its record. */
 function findReadEnvironment({ graph }: Automation, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const names = [...JSON.stringify(graph.nodes).matchAll(/\benv\W+(\w+)/g)].map(([, name]) => name!)
@@ -80,8 +108,12 @@ function findReadEnvironment({ graph }: Automation, env: NodeJS.ProcessEnv): Nod
 export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
-  private isCanceled = false
   private resumedAt = 0
+  private worktree: Worktree | undefined
+  private failure: Error | undefined
+  private readonly partlyRead: NodeContext['partlyRead'] = new Map()
+  /** The steps that the person has ended, while the rest of the run goes on. */
+  private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
   /** Hides secrets in all that the run stores or reports. */
   private readonly hide: (text: string) => string
@@ -135,33 +167,48 @@ export class AutomationRun {
     const { graph } = automation
     const first = graph.edges.filter(({ source }) => source === triggerNodeId)
     try {
-      const place = { variables: { ...seeds }, path: '' }
-      await this.follow(planWalk(graph, first, null), place, () => this.end())
-      this.record.status = this.isCanceled ? 'canceled' : 'succeeded'
+      this.worktree = await this.request.findWorktree()
+      const place = { variables: { ...seeds }, worktrees: new Map(), path: '' }
+      await this.follow(planWalk(graph, first, null), place, error => this.noteFailure(error))
+      this.record.status = 'succeeded'
     } catch (error) {
-      this.record.status = this.isCanceled ? 'canceled' : 'failed'
-      if (!this.isCanceled) this.record.error = (error as Error).message
+      this.noteFailure(error as Error)
+      const isStopped = this.ending.signal.aborted || this.failure instanceof StepStopped
+      this.record.status = isStopped ? 'canceled' : 'failed'
     }
     this.record.finishedAtMs = Math.max(this.record.startedAtMs, Date.now())
     this.changed(this.record)
   }
-  cancel(): void {
-    this.isCanceled = true
-    this.end()
+  /** Tells of the first failure at once. Steps beside it go on, and a server among them may never end. */
+  private noteFailure(error: Error): void {
+    const isStopped = error instanceof StepStopped
+    if (this.ending.signal.aborted && !isStopped) return
+    // A step that the person has stopped doesn't hide the failure of another.
+    if (this.failure && (isStopped || !(this.failure instanceof StepStopped))) return
+    this.failure = error
+    this.record.error = error.message
+    this.changed(this.record)
+    if (!isStopped) this.request.onFailure?.(this.record)
   }
-  private end(): void {
+  cancel(): void {
     this.ending.abort()
     for (const kill of this.kills.values()) kill()
   }
   killStep(stepId: string): void {
+    this.killed.add(stepId)
     this.kills.get(stepId)?.()
   }
 
-  private follow(walk: GraphWalk, place: Place, onFailure?: () => void): Promise<void> {
-    return runWalk(walk, node => this.step(node, place), onFailure)
+  private readonly isRead = (name: unknown): boolean =>
+    this.request.automation.graph.nodes.some(node => readsVariable(node, name))
+
+  private follow(walk: GraphWalk, place: Place, onFailure?: (error: Error) => void): Promise<void> {
+    return runWalk(walk, (node, from) => this.step(node, from, place), onFailure)
   }
 
-  private async step(node: AutomationNode, place: Place): Promise<WayOut> {
+  private async step(node: AutomationNode, from: readonly string[], place: Place): Promise<WayOut> {
+    const worktrees = new Set(from.flatMap(id => place.worktrees.get(id) ?? []))
+    place.worktrees.set(node.id, [...worktrees])
     if (performance.now() - this.resumedAt > AT_A_STRETCH_MS) {
       await others()
       this.resumedAt = performance.now()
@@ -187,16 +234,17 @@ export class AutomationRun {
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = this.show(result.output)
-      // A step that was stopped may still return a result, but it counts as cancelled.
-      step.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
+      // Also if the step was told to end, because it may have done its work before that.
+      step.status = 'succeeded'
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
     } catch (error) {
       const isEnded = this.ending.signal.aborted
-      step.status = isEnded ? 'canceled' : 'failed'
+      const isStopped = error instanceof StepStopped || this.killed.has(step.stepId)
+      step.status = isEnded || isStopped ? 'canceled' : 'failed'
       const reason = this.hide(plainFailure((error as Error).message))
-      if (!isEnded) step.error = reason
-      throw new Error(`${node.data.label}: ${reason}`, { cause: error })
+      if (!isEnded || isStopped) step.error = reason
+      throw new (isStopped ? StepStopped : Error)(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
@@ -226,7 +274,10 @@ export class AutomationRun {
     return new Promise((resolve, reject) => {
       let timer: NodeJS.Timeout | undefined
       const wait = () => {
-        timer = setTimeout(() => reject(new Error('It didn’t end when it was told to.')), GIVE_UP_MS)
+        timer = setTimeout(
+          () => reject(new StepStopped('It was told to end, but hasn’t yet. It may still do its work.')),
+          GIVE_UP_MS,
+        )
       }
       signal.addEventListener('abort', wait, { once: true })
       const settle = () => {
@@ -280,7 +331,21 @@ export class AutomationRun {
       set: (name, value) => {
         if (isValidVariableName(name)) place.variables[name.trim()] = value
       },
+      isRead: this.isRead,
       projects: () => projects,
+      partlyRead: this.partlyRead,
+      folderOf: ({ id, path }) => {
+        const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
+        if (others.length)
+          throw new Error(
+            'Steps in several worktrees lead to this one. Connect it to those of a single worktree.',
+          )
+        return (made ?? (this.worktree?.projectId === id ? this.worktree : { folder: path })).folder
+      },
+      moveTo: made => {
+        const others = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId !== made.projectId)
+        place.worktrees.set(node.id, [...others, made])
+      },
       noteInput: (field, value) => {
         // Leaves out environment variables, because they may be secret.
         if (/\benv\b/.test(String(node.data[field]))) return
@@ -310,7 +375,6 @@ export class AutomationRun {
     if (!Array.isArray(items)) throw new Error('The items must be a list.')
     const wanted = Number(typeof concurrency === 'string' ? resolveTemplate(concurrency, scope) : concurrency)
     const { fallback, max, min } = FOR_EACH_CONCURRENCY
-    const lanes = Math.min(max, Math.max(min, Math.floor(wanted) || fallback))
 
     const { graph } = this.request.automation
     const { edges } = graph
@@ -322,6 +386,7 @@ export class AutomationRun {
       [...reachableFrom(targets('each'), bySource)].filter(id => id !== node.id && !after.has(id)),
     )
     const walk = planWalk(graph, way('each'), body)
+    const lanes = sharesFolder(graph, body) ? 1 : Math.min(max, Math.max(min, Math.floor(wanted) || fallback))
 
     const results: unknown[] = []
     const errors: string[] = []
@@ -333,7 +398,8 @@ export class AutomationRun {
       const variables = { ...place.variables, ...own }
       const path = place.path ? `${place.path}.${index}` : String(index)
       try {
-        await this.follow(walk, { variables, path })
+        const worktrees = new Map([[node.id, place.worktrees.get(node.id)!]])
+        await this.follow(walk, { variables, worktrees, path })
         const made = Object.entries(variables).filter(
           ([name, value]) => !(name in own) && place.variables[name] !== value,
         )
@@ -350,9 +416,8 @@ export class AutomationRun {
     await Promise.all(Array.from({ length: lanes }, lane))
     if (failure) throw failure as Error
     // A later step that reads the results can handle the errors.
-    const isRead = graph.nodes.some(other => readsVariable(other, resultVariable))
-    if (errors.length && errors.length === items.length && !isRead)
-      throw new Error(`Every item failed. The first error: ${errors[0]}`)
+    if (errors.length && !this.isRead(resultVariable))
+      throw new Error(`${errors.length} of ${items.length} items failed. The first error: ${errors[0]}`)
     if (isValidVariableName(resultVariable)) place.variables[resultVariable] = results
     step.outHandle = 'done'
     return { output: results, way: 'done' }

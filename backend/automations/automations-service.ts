@@ -16,15 +16,17 @@ import type {
 } from '@shared/automations/records.ts'
 import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
-import type { RunRequest } from './automation-run.ts'
+import type { RunRequest, Worktree } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
-import { listNotifications, notifyOfRun } from './notifications.ts'
+import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { isNews } from './run-records.ts'
@@ -35,7 +37,7 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
-/** How often the person is told about an automation that keeps failing. */
+/** How often the person is told about an automation that starts by itself and keeps failing. */
 const FAILURE_MS = 60 * 60_000
 
 /**
@@ -83,9 +85,7 @@ export function createAutomationsService(
       const trigger = automation?.graph.nodes.find(node => node.id === triggerId)
       if (!automation || !trigger) return
       try {
-        void start(automation, trigger, seeds, { chain: lengthen(chain, automation) }).then(run =>
-          tellFailure(automation, run),
-        )
+        void start(automation, trigger, seeds, { chain: lengthen(chain, automation) }, FAILURE_MS)
       } catch (error) {
         console.error('[automations]', error)
       }
@@ -102,7 +102,7 @@ export function createAutomationsService(
   )
   function tell(automation: Automation, executionId: string, what: string, body: string): void {
     const title = `“${automation.name}” ${what}`
-    notifyOfRun(backend, automation, { executionId, title, body, urgency: 'normal' })
+    notifyOfRun(backend, automation, { executionId, title, body, urgency: 'normal' }, STATE)
   }
   /** Starts an automation. At the end of a long chain, it waits for the person instead, who is asked once for each chain. */
   function add(start: Start): void {
@@ -133,11 +133,10 @@ export function createAutomationsService(
         .map(({ executionId }) => ({ automation, executionId })),
     )
   const toldAt = new Map<string, number>()
-  /** Tells the person if an automation has failed that started by itself. */
-  function tellFailure(automation: Automation, { error, executionId, status }: AutomationDebugRun): void {
+  /** Tells the person that a run has failed, unless that was told about its automation within the given time. */
+  function tellFailure(automation: Automation, { error, executionId }: AutomationDebugRun, withinMs: number) {
     const { id } = automation
-    if (status === 'succeeded') toldAt.delete(id)
-    if (status !== 'failed' || performance.now() - (toldAt.get(id) ?? -Infinity) < FAILURE_MS) return
+    if (performance.now() - (toldAt.get(id) ?? -Infinity) < withinMs) return
     toldAt.set(id, performance.now())
     tell(automation, executionId, 'failed', error ?? '')
   }
@@ -173,8 +172,42 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>, own: Own) {
-    return begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() }, own)
+  /** Returns the worktree of the conversation that a run is about. Its steps work there, and not in the project's folder. */
+  async function findWorktree(
+    { projectId }: Automation,
+    { thread }: Record<string, unknown>,
+  ): Promise<Worktree | undefined> {
+    const project = projects().find(({ id }) => id === projectId)
+    const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
+    if (!project || !folder || folder === project.path) return undefined
+    const isInside = isPathInside(folder, project.path)
+    // Outside of a repository, there are no worktrees to list.
+    if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined
+    const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
+    const worktree = worktrees.find(({ path }) => isPathInside(folder, path))
+    if (!worktree && isInside) return undefined
+    return { projectId, folder: worktree?.folder ?? folder }
+  }
+  function start(
+    automation: Automation,
+    trigger: AutomationNode,
+    seeds: Record<string, unknown>,
+    own: Own,
+    quietMs = 0,
+  ): Promise<void> {
+    const given = {
+      automation,
+      triggerNodeId: trigger.id,
+      seeds,
+      projects: projects(),
+      findWorktree: () => findWorktree(automation, seeds),
+      onFailure: (run: AutomationDebugRun) => tellFailure(automation, run, quietMs),
+    }
+    return begin(given, own).then(({ status }) => {
+      if (status !== 'succeeded') return
+      toldAt.delete(automation.id)
+      withdrawState(backend, automation)
+    })
   }
   function begin(
     given: Omit<RunRequest, 'globals' | 'system'>,
@@ -245,15 +278,13 @@ export function createAutomationsService(
       if (isTooLong(chain)) throw new Error(`${describeLength(chain!)} Retry to go on.`)
       let result: TaskStepResult | undefined
       const taskStep = { setProgress, complete: (end: TaskStepResult) => void (result ??= end) }
-      const inFolder = projects().map(project =>
-        project.id === automation.projectId ? { ...project, path: folder } : project,
-      )
       const given = {
         automation,
         executionId,
         triggerNodeId: trigger.id,
         seeds: { task },
-        projects: inFolder,
+        projects: projects(),
+        findWorktree: async () => ({ projectId: automation.projectId, folder }),
       }
       const record = await begin(
         given,

@@ -185,17 +185,34 @@ it.each([
 it.each([
   ['nothing', '', 'failed'],
   ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
-])('a loop whose items all fail leaves their errors to %s', async (_, value, status) => {
+])('a loop of which one item fails leaves the error to %s', async (_, value, status) => {
   const result = await runThrough(
     [
-      ['all', 'forEachAction', { items: '[1, 1]' }],
+      ['all', 'forEachAction', { items: '[0, 1, 0]' }],
       ['one', 'runShellCommandAction', { command: 'exit {{ item }}' }],
       ['after', 'setVariableAction', { name: 'count', value }],
     ],
     'start>all all:each>one all:done>after',
   )
   expect(result.status).toBe(status)
-  expect(result.error ?? '').toContain(status === 'failed' ? 'one: The command ended with exit code 1' : '')
+  expect(result.error ?? '').toContain(
+    status === 'failed'
+      ? '1 of 3 items failed. The first error: one: The command ended with exit code 1'
+      : '',
+  )
+})
+
+it('lets the items of a loop take turns in a folder that they share', async () => {
+  const result = await runThrough(
+    [
+      ['all', 'forEachAction', { items: '["one", "two", "three"]', concurrency: 3 }],
+      ['switch', 'runShellCommandAction', { command: 'echo {{ item }} > branch' }],
+      ['build', 'readShellOutputAction', { command: 'cat branch', outputVariable: 'built' }],
+      ['is', 'runShellCommandAction', { command: 'test {{ built.stdout }} = {{ item }}' }],
+    ],
+    'start>all all:each>switch switch>build build>is',
+  )
+  expect(result.error).toBeUndefined()
 })
 
 it('never interprets inserted values as code', async () => {
@@ -313,6 +330,28 @@ it.each([
   server.close()
   expect(asked).toEqual(path === undefined ? [] : [path])
 })
+it.each<[AutomationNodeType, object]>([
+  ['readShellOutputAction', { command: 'exit 3' }],
+  ['httpRequestAction', { url: 'http://127.0.0.1:1/' }],
+])('%s fails with its result, unless a step reads that', async (type, data) => {
+  const steps = (value: string): Step[] => [
+    ['ask', type, { ...data, outputVariable: 'answer' }],
+    ['tell', 'setVariableAction', { name: 'x', value }],
+  ]
+  const statusWith = async (value: string) => (await runThrough(steps(value), 'start>ask ask>tell')).status
+  expect([await statusWith('done'), await statusWith('{{ answer }}')]).toEqual(['failed', 'succeeded'])
+})
+it('fails if a GraphQL server reports errors', async () => {
+  const server = createServer((_, response) =>
+    response.end('{ "data": null, "errors": [{ "message": "No such user" }] }'),
+  ).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const ask = { url, query: 'mutation { drop }', failOnError: true }
+  const result = await runThrough([['ask', 'graphqlRequestAction', ask]], 'start>ask')
+  server.close()
+  expect([result.status, result.error]).toEqual(['failed', 'ask: No such user'])
+})
 it('leaves a gap where a text without a value is only read', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ body }) => told.push(body))
@@ -326,28 +365,77 @@ it('leaves a gap where a text without a value is only read', async () => {
   expect([result.status, told]).toEqual(['succeeded', ['Size: ']])
 })
 
+it.each([
+  ['is cut', { maxBytes: 4 }, Buffer.from('aäöü'), /^aä\n\[Orvo .* 4 of 7 bytes/, 'longer than the 4 bytes'],
+  ['isn’t in UTF-8', { maxBytes: null }, Buffer.from('äöü', 'latin1'), /!$/, 'UTF-8'],
+])('a text that %s is never written over its file', async (_, limit, bytes, copied, reason) => {
+  const path = join(folder, 'shop/notes')
+  writeFileSync(path, bytes)
+  const write = { path: 'notes', content: '{{ text }}!' }
+  const result = await runThrough(
+    [
+      ['read', 'readFileAction', { path: 'notes', outputVariable: 'text', ...limit }],
+      ['copy', 'writeFileAction', { ...write, path: 'copy' }],
+      ['write', 'writeFileAction', { ...write, mode: 'overwrite' }],
+    ],
+    'start>read read>copy copy>write',
+  )
+  expect(result.error).toContain(reason)
+  expect(readFileSync(path)).toEqual(bytes)
+  expect(readFileSync(join(folder, 'shop/copy'), 'utf8')).toMatch(copied)
+})
+
 it('lets a step work whose time limit is longer than timers can wait', async () => {
   const slow = { command: 'sleep 0.1', timeoutMs: 30 * 24 * 60 * 60_000 }
   expect((await runThrough([['slow', 'readShellOutputAction', slow]], 'start>slow')).status).toBe('succeeded')
 })
-it('cancels parallel steps when one fails', async () => {
+it('lets parallel steps finish their work when one fails, and tells of that at once', async () => {
+  const told: unknown[] = []
+  backend.onEvent('automation:notification', ({ title }) => {
+    told.push(title)
+    writeFileSync(join(folder, 'shop/told'), '')
+  })
   const result = await runThrough(
     [
-      ['slow', 'runShellCommandAction', { command: 'sleep 30' }],
-      ['bad', 'runShellCommandAction', { command: 'sleep 0.1; exit 1' }],
+      ['stop', 'runShellCommandAction', { command: 'until test -e told; do sleep 0.1; done' }],
+      ['start_again', 'setVariableAction', { name: 'x', value: '1' }],
+      ['bad', 'runShellCommandAction', { command: 'exit 1' }],
+      ['never', 'setVariableAction', {}],
     ],
-    'start>slow start>bad',
+    'start>stop stop>start_again start>bad bad>never start_again>never',
   )
   expect(result.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
-    ['slow', 'canceled'],
+    ['stop', 'succeeded'],
     ['bad', 'failed'],
+    ['start_again', 'succeeded'],
   ])
+  expect([result.status, told]).toEqual(['failed', ['“A” failed']])
 })
 
 const manual = (steps: readonly Step[], edges: string) => {
   void runThrough(steps, edges).catch(() => {})
   return run('list_running_automation_executions', null)[0]!.executionId
 }
+it.each([
+  ['is no failure', 'true', 'canceled', []],
+  ['doesn’t hide the failure of another', 'exit 1', 'failed', ['“A” failed']],
+])('a step that the person has ended %s', async (_, command, status, told) => {
+  const executionId = manual(
+    [
+      ['slow', 'runShellCommandAction', { command: 'touch began; sleep 30' }],
+      ['other', 'runShellCommandAction', { command: `until test -e ended; do sleep 0.1; done; ${command}` }],
+    ],
+    'start>slow start>other',
+  )
+  const read = () => run('get_automation_debug_run', { executionId })!
+  await expect.poll(() => existsSync(join(folder, 'shop/began'))).toBe(true)
+  const { stepId } = read().steps.find(({ nodeId }) => nodeId === 'slow')!
+  run('kill_automation_debug_step_process', { executionId, stepId })
+  await expect.poll(() => read().steps.find(step => step.stepId === stepId)!.status).toBe('canceled')
+  writeFileSync(join(folder, 'shop/ended'), '')
+  await expect.poll(() => read().status).toBe(status)
+  expect(run('list_automation_notifications', null).map(({ title }) => title)).toEqual(told)
+})
 it('shows an interrupted run after a restart, with its completed steps', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 100 })
   const executionId = manual(
@@ -374,6 +462,25 @@ it('shows an interrupted run after a restart, with its completed steps', async (
   await later.close!()
 })
 
+it('keeps a report for each text, and that of a failure until the automation works again', async () => {
+  const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)
+  const tell = (items: string): Step[] => [
+    ['all', 'forEachAction', { items, resultVariable: 'results' }],
+    ['tell', 'sendNotificationAction', { title: 'Service is down', body: '{{ item }}' }],
+    ['check', 'runShellCommandAction', { command: 'test ! -e down' }],
+  ]
+  const edges = 'start>all all:each>tell start>check'
+  writeFileSync(join(folder, 'shop/down'), '')
+  await runThrough(tell('["api", "shop"]'), edges)
+  expect(titles().toSorted()).toEqual([
+    'Service is down api',
+    'Service is down shop',
+    expect.stringContaining('“A” failed'),
+  ])
+  rmSync(join(folder, 'shop/down'))
+  await runThrough(tell('["api"]'), edges)
+  expect(titles()).toEqual(['Service is down api', 'Service is down shop'])
+})
 it('reports a failing automation once, and again after a success', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ automationId, title }) => told.push([automationId, title]))
@@ -451,6 +558,7 @@ function fakeScript(former: string | null = null) {
       end(null)
     },
     read_terminal_log: () => ({ seedBase64: '' }),
+    list_pane_statuses: () => [],
   }
   const { documents } = backend.database
   const scriptGroups = [{ scripts: [{ id: 's', label: 'test', command: 'npm test' }] }] as never
@@ -539,7 +647,7 @@ it('starts no agent for a run that was stopped while its worktree was being crea
 })
 it.each([
   ['works on', { timeoutMs: 50 }, 'stopped', 'took longer than 50 ms'],
-  ['asks something', { responseVariable: 'said' }, undefined, 'The agent waits for you'],
+  ['asks and gets no answer', { timeoutMs: 50 }, 'asked', 'took longer than 50 ms'],
   ['ends without a word', { responseVariable: 'said' }, 'done', 'gave no answer'],
 ] as const)('fails when an agent %s', async (_, wait, outcome, reason) => {
   let threadId = ''
@@ -557,7 +665,7 @@ it.each([
       }),
     stop: () => setTimeout(() => end('stopped'), 50),
     onWaiting(listener) {
-      if (!outcome) setImmediate(() => listener(threadId, true))
+      if (outcome === 'asked') setImmediate(() => listener(threadId, true))
       return () => {}
     },
   }
@@ -566,8 +674,7 @@ it.each([
   const prompt = { prompt: 'Look', waitForCompletion: true, ...wait }
   const result = await runThrough([['agent', 'runAiPromptAction', prompt]], 'start>agent')
   expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
-  // An agent that waits for the person can still be answered.
-  expect(isWorking).toBe(!outcome)
+  expect(isWorking).toBe(false)
   service = own
 })
 

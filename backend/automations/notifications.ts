@@ -1,9 +1,11 @@
+import { createHash } from 'node:crypto'
 import type { Automation, AutomationNotification } from '@shared/automations/records.ts'
 import type { Backend } from '../service.ts'
 import { isNews } from './run-records.ts'
 
 const KIND = 'automation-notification'
 const MAX_KEPT = 100
+const MAX_ALIKE = 10
 /** Only the beginning of longer texts is kept, as they may be the whole output of a command. Their run has the rest. */
 const MAX_TEXT = 1000
 
@@ -17,23 +19,45 @@ export function listNotifications({ database: { documents } }: Backend): Automat
     .toSorted((one, other) => other.atMs - one.atMs)
     .slice(0, MAX_KEPT)
 }
-function keep(backend: Backend, notification: AutomationNotification): void {
+/** Stores the notifications that are still of use, and tells the page. */
+function tidy(backend: Backend, isOutdated: (notification: AutomationNotification) => boolean): void {
   const { documents } = backend.database
-  documents.put(KIND, notification.id, notification)
-  const kept = new Set(listNotifications(backend).map(({ id }) => id))
+  const kept = new Set(listNotifications(backend).flatMap(one => (isOutdated(one) ? [] : one.id)))
   for (const { id } of documents.list<AutomationNotification>(KIND))
     if (!kept.has(id)) documents.delete(KIND, id)
+  backend.emit('automation:notifications:changed', { notifications: listNotifications(backend) })
 }
+
+/** Name of the notification about how an automation itself is doing, for example that it has failed. There is only the latest. */
+export const STATE = 'state'
+const idOf = ({ id }: Pick<Automation, 'id'>, name: string) => `${id}:${name}`
 
 /** Tells the person something about a run. It also stays in the inbox, because nobody may be there to see it. */
 export function notifyOfRun(
   backend: Backend,
-  { id: automationId }: Pick<Automation, 'id'>,
+  automation: Pick<Automation, 'id'>,
   told: Told,
+  // The same text replaces the former one.
+  name = createHash('sha256').update(`${told.title}\n${told.body}`).digest('hex'),
 ): void {
-  backend.emit('automation:notification', { ...told, automationId })
+  const automationId = automation.id
+  backend.emit('automation:notification', {
+    ...told,
+    automationId,
+    ...(name === STATE && { isState: true }),
+  })
   const [title, body] = [told.title, told.body].map(text => text.slice(0, MAX_TEXT)) as [string, string]
-  // A notification replaces the former one with the same title, so that a frequent one doesn't push out all others.
-  keep(backend, { ...told, title, body, automationId, id: `${automationId}:${title}`, atMs: Date.now() })
-  backend.emit('automation:notifications:changed', { notifications: listNotifications(backend) })
+  const id = idOf(automation, name)
+  backend.database.documents.put(KIND, id, { ...told, title, body, automationId, id, atMs: Date.now() })
+  // Of many with the same title, only some are kept, so that a frequent one doesn't push out all others.
+  const alike = listNotifications(backend).filter(
+    one => one.automationId === automationId && one.title === title,
+  )
+  const older = new Set(alike.slice(MAX_ALIKE).map(one => one.id))
+  tidy(backend, one => older.has(one.id))
+}
+/** Removes the notification that an automation has failed, because it works again. */
+export function withdrawState(backend: Backend, automation: Pick<Automation, 'id'>): void {
+  const id = idOf(automation, STATE)
+  if (backend.database.documents.get(KIND, id)) tidy(backend, one => one.id === id)
 }

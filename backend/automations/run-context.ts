@@ -17,6 +17,7 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend } from '../service.ts'
+import type { Worktree } from './automation-run.ts'
 import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
 import type { ShellRequest, ShellResult } from './shell.ts'
 
@@ -64,7 +65,18 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   scope: () => Scope
   /** Sets a variable of the run. Does nothing if the name is empty or not allowed. */
   set: (name: unknown, value: unknown) => void
+  /** Tells if any step reads a variable. Otherwise, nobody would notice an error in it. */
+  isRead: (name: unknown) => boolean
   projects: () => readonly Project[]
+  /** Returns the folder in which the step works on a project: its own one, or the worktree of the run's task or agent. */
+  folderOf: (project: Pick<Project, 'id' | 'path'>) => string
+  /** Lets the steps after this one work on a project in a worktree. */
+  moveTo: (worktree: Worktree) => void
+  /**
+   * The files of which an earlier step has read only a part, with the reason. They can't be overwritten, because what the run
+   * writes may be made from that part.
+   */
+  partlyRead: Map<string, string>
   /** Records the value of a field, after variables were filled in. */
   noteInput: (field: string, value: unknown) => void
   /** Sets the function that ends only this step. It is also called when the run ends. */
@@ -189,6 +201,9 @@ export function projectOf(context: NodeContext<'projectId'>): Project {
   if (!project) throw new Error('The project of this step is no longer known.')
   return project
 }
+export const folderOf = (context: NodeContext<'projectId'>): string => context.folderOf(projectOf(context))
+/** Thrown by a step that somebody has stopped, which is no failure. The message tells what the person may not know. */
+export class StepStopped extends Error {}
 /** Result of a step, and the name of the output at which the run continues. */
 export interface NodeResult {
   output?: unknown

@@ -67,26 +67,28 @@ export function planWalk(
  */
 export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,
-  run: (node: AutomationNode) => Promise<WayOut>,
-  /** Called as soon as one node fails. Others that run at the same time are still waited for. */
-  onFailure?: () => void,
+  /** Gets the ids of the nodes from which the run came. */
+  run: (node: AutomationNode, from: readonly string[]) => Promise<WayOut>,
+  /** Called as soon as a node fails. Nodes in other branches go on, because half of their work may be worse than none. */
+  onFailure?: (error: Error) => void,
 ): Promise<void> {
   const left = new Map(waiting)
-  const hasFired = new Set<string>()
+  const cameFrom = new Map<string, string[]>()
   const pending: Promise<void>[] = []
   const failures: unknown[] = []
   async function enter(id: string): Promise<void> {
-    const way = hasFired.has(id) ? await run(nodes.get(id)!) : undefined
+    const from = cameFrom.get(id)
+    const way = from && (await run(nodes.get(id)!, from))
     for (const edge of bySource.get(id)!) settle(edge, edge.sourceHandle === way)
   }
   /** Notes whether the run follows a connection. */
-  function settle({ target }: AutomationEdge, fires: boolean): void {
-    if (fires) hasFired.add(target)
+  function settle({ source, target }: AutomationEdge, fires: boolean): void {
+    if (fires) cameFrom.set(target, [...(cameFrom.get(target) ?? []), source])
     const count = left.get(target)! - 1
     left.set(target, count)
     if (count > 0) return
     const entered = enter(target).catch((error: unknown) => {
-      if (!failures.length) onFailure?.()
+      onFailure?.(error as Error)
       failures.push(error)
     })
     pending.push(entered)

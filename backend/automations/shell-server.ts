@@ -8,9 +8,9 @@ const PYTHON = '/usr/bin/python3'
  * Program that starts shell commands. When Node.js starts a process, all of its memory is copied, which takes several times as
  * long as a quick command. This small Python program does without that. A request is a line with an action, an id and the sizes
  * of its parts in bytes, followed by the parts. "run" has the folder, the command and its variables ("NAME=VALUE"). "environment"
- * has the variables for all commands. "leave" waits no longer for what a command's processes print. The answers to a command are
- * a line with its id, "started" and its process group, and when it has ended a line with its id, its exit status and the sizes of
- * both outputs, followed by the end of each output.
+ * has the variables for all commands. The answers to a command are a line with its id, "started" and its process group, and when
+ * it has ended a line with its id, its exit status and the sizes of both outputs, followed by the end of each output. What a
+ * process in the background prints after that is read and thrown away, because a server would fail if nobody read it.
  */
 const SERVER = String.raw`
 import os, select, signal, time
@@ -18,7 +18,7 @@ import os, select, signal, time
 MOST = ${MAX_READ}
 environment = {}
 requests = bytearray()
-runs, groups, outputs, leaving = {}, {}, {}, {}
+runs, outputs = {}, {}
 woken, wake = os.pipe()
 os.set_blocking(wake, False)
 signal.set_wakeup_fd(wake, warn_on_full_buffer=False)
@@ -41,36 +41,51 @@ def start(key, folder, command, *variables):
     actions += [(os.POSIX_SPAWN_DUP2, end, at + 1) for at, (_, end) in enumerate(pipes)]
     try:
         os.chdir(folder)
-        runs[key] = os.posix_spawn('/bin/sh', ['/bin/sh', '-c', command], {**environment, **read(variables)},
+        pid = os.posix_spawn('/bin/sh', ['/bin/sh', '-c', command], {**environment, **read(variables)},
             file_actions=actions, setpgroup=0, setsigdef=[signal.SIGPIPE, signal.SIGXFSZ])
-        groups[key] = runs[key]
+        runs[key] = pid, [bytearray(), bytearray()]
         os.chdir('/')
-        answer(key, b' started %d\n' % runs[key])
+        answer(key, b' started %d\n' % pid)
     except OSError as error:
         problem = str(error).encode()
         answer(key, b' none 0 %d\n' % len(problem), problem)
     for _, end in pipes:
         os.close(end)
-    texts = [bytearray(), bytearray()]
     for at, (source, _) in enumerate(pipes):
         if key in runs:
-            outputs[source] = key, texts, at
+            os.set_blocking(source, False)
+            outputs[source] = key, runs[key][1][at]
             poll.register(source, select.POLLIN)
         else:
             os.close(source)
 
-def close(source):
-    key, texts, _ = outputs.pop(source)
-    poll.unregister(source)
-    os.close(source)
-    if all(other[0] != key for other in outputs.values()):
-        leaving[key] = texts
+def receive(source):
+    """Reads a part of an output. Returns false if there is none now."""
+    try:
+        received = os.read(source, 65536)
+    except BlockingIOError:
+        return False
+    key, text = outputs[source]
+    if not received:
+        del outputs[source]
+        poll.unregister(source)
+        os.close(source)
+    elif key in runs:
+        text += received
+        if len(text) > 2 * MOST:
+            del text[:-MOST]
+    return received
 
-def leave(key):
-    groups.pop(key, None)
-    # Processes that go on may keep the output open for ever.
-    for source in [source for source, output in outputs.items() if output[0] == key]:
-        close(source)
+def settle():
+    for key, (pid, texts) in list(runs.items()):
+        ended, status = os.waitpid(pid, os.WNOHANG)
+        if ended:
+            for source in [source for source, output in outputs.items() if output[0] == key]:
+                while receive(source):
+                    pass
+            del runs[key]
+            out, err = (text[-MOST:] for text in texts)
+            answer(b'%b %d %d %d\n' % (key, status, len(out), len(err)), out, err)
 
 def take():
     while (head := requests.find(b'\n')) >= 0:
@@ -84,16 +99,15 @@ def take():
         del requests[:at]
         if what == b'run':
             start(key, *parts)
-        elif what == b'environment':
-            environment.update(read(parts))
         else:
-            leave(key)
+            environment.update(read(parts))
 
 answer(b'ready\n')
 while True:
     for source, _ in poll.poll():
         if source == woken:
             os.read(woken, 512)
+            settle()
         elif source == 0:
             received = os.read(0, 65536)
             if not received:
@@ -101,27 +115,14 @@ while True:
             requests += received
             take()
         elif source in outputs:
-            received = os.read(source, 65536)
-            _, texts, at = outputs[source]
-            texts[at] += received
-            if len(texts[at]) > 2 * MOST:
-                del texts[at][:-MOST]
-            if not received:
-                close(source)
+            receive(source)
     else:
-        for key, texts in list(leaving.items()):
-            pid, status = os.waitpid(runs[key], os.WNOHANG)
-            if pid:
-                del leaving[key], runs[key]
-                groups.pop(key, None)
-                out, err = (text[-MOST:] for text in texts)
-                answer(b'%b %d %d %d\n' % (key, status, len(out), len(err)), out, err)
         continue
     break
 
 # The backend was killed, so end its commands.
 def tell(name):
-    for group in groups.values():
+    for group, _ in runs.values():
         try:
             os.killpg(group, name)
         except OSError:
@@ -129,11 +130,11 @@ def tell(name):
 
 tell(signal.SIGTERM)
 late = time.monotonic() + 2
-while groups and time.monotonic() < late:
+while runs and time.monotonic() < late:
     time.sleep(0.05)
-    for key, pid in list(groups.items()):
+    for key, (pid, _) in list(runs.items()):
         if os.waitpid(pid, os.WNOHANG)[0]:
-            del groups[key]
+            del runs[key]
 tell(signal.SIGKILL)
 `
 
@@ -187,13 +188,13 @@ export class ShellServer {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
     this.ask('run', id, [cwd, command, ...toVariables(env)])
-    return { done, signal: name => this.signal(id, name) }
+    // Kept for the second signal, because processes of the group may outlive its shell.
+    let group: number | undefined
+    return { done, signal: name => this.signal(id, (group ??= this.groups.get(id)), name) }
   }
-  private signal(id: string, name: 'SIGTERM' | 'SIGKILL'): void {
-    const group = this.groups.get(id)
+  private signal(id: string, group: number | undefined, name: 'SIGTERM' | 'SIGKILL'): void {
     if (group) for (const { pid } of listGroup(group)) sendSignal(pid, name)
     else this.unwanted.add(id)
-    if (name === 'SIGKILL') this.ask('leave', id)
   }
   private interrupt(): void {
     for (const settle of this.waiting.values()) settle(new Error('The command was interrupted.'))
@@ -201,11 +202,7 @@ export class ShellServer {
   }
   async close(): Promise<void> {
     this.interrupt()
-    const ends = [...this.groups].map(async ([id, group]) => {
-      await endProcesses(() => listGroup(group), LAST_MS)
-      this.ask('leave', id)
-    })
-    await Promise.all(ends)
+    await Promise.all([...this.groups.values()].map(group => endProcesses(() => listGroup(group), LAST_MS)))
     this.child.stdin.end()
   }
 
@@ -222,7 +219,7 @@ export class ShellServer {
       if (status === 'started') {
         this.groups.set(id, Number(sizes[0]))
         this.received = this.received.subarray(head + 1)
-        if (this.unwanted.delete(id)) this.signal(id, 'SIGTERM')
+        if (this.unwanted.delete(id)) this.signal(id, Number(sizes[0]), 'SIGTERM')
         continue
       }
       const middle = head + 1 + Number(sizes[0])

@@ -58,8 +58,8 @@ describe.each([
     // The command has no terminal from which it could read.
     ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
     ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
-    // A process in the background is waited for as long as it can still print something.
-    ['(sleep 0.2; echo late) & echo soon', { stdout: 'soon\nlate\n' }],
+    // A server in the background isn't waited for.
+    ['(sleep 5; echo late) & echo soon', { stdout: 'soon\n' }],
   ])('%j', async (command, result) => {
     expect(await run(command)).toMatchObject(result)
   })
@@ -80,6 +80,14 @@ describe.each([
     expect(await late).toBe('The command took longer than 300 ms.')
     expect(exitCode).toBe(null)
     await expect.poll(() => isAlive(deaf)).toBe(false)
+  })
+
+  it('lets a server in the background print on', async () => {
+    const server = `sh -c 'sleep 1; echo a line || exit; echo $$ >served; exec sleep 60' &`
+    await run(server)
+    const pid = await takeId('served')
+    expect(isAlive(pid)).toBe(true)
+    process.kill(Number(pid))
   })
 
   it("leaves the person's browser open", async () => {

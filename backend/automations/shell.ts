@@ -13,6 +13,8 @@ export const keepEnd = (output: string, length = output.length): string =>
     ? output
     : `[Orvo has kept only the last megabyte of this output.]\n${output.slice(-MAX_OUTPUT)}`
 const KILL_MS = 2000
+/** How long output is still read after a command has exited. */
+const LAST_WORDS_MS = 300
 
 export interface ShellResult {
   stdout: string
@@ -34,7 +36,7 @@ export interface ShellRequest extends ShellCommand {
 
 export interface StartedShell {
   done: Promise<ShellResult>
-  /** Sends a signal to the command and its processes. After SIGKILL, what they still print is ignored. */
+  /** Sends a signal to the command and its processes. */
   signal: (name: 'SIGTERM' | 'SIGKILL') => void
 }
 /** Starts a command. It has no terminal, so it can't ask for input. */
@@ -55,19 +57,17 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
     })
   const done = new Promise<ShellResult>((resolve, reject) => {
     child.once('error', reject)
-    child.once('close', exitCode => {
+    const settle = (exitCode: number | null) =>
       resolve({ stdout: keepEnd(output.stdout), stderr: keepEnd(output.stderr), exitCode })
-    })
+    child.once('close', settle)
+    // A server in the background keeps the outputs open. They are still read, because it would fail otherwise.
+    child.once('exit', exitCode => setTimeout(settle, LAST_WORDS_MS, exitCode))
   })
   return {
     done,
     signal(name) {
       if (process.platform === 'win32') signalTree(child, name)
       else for (const { pid } of child.pid ? listGroup(child.pid) : []) sendSignal(pid, name)
-      if (name === 'SIGTERM') return
-      // Stops reading, because processes that have left the group may keep the output open for ever.
-      child.stdout.destroy()
-      child.stderr.destroy()
     },
   }
 }

@@ -112,15 +112,18 @@ it('starts a schedule again only when its last run has ended', () => {
   vi.advanceTimersByTime(10 * 60_000)
   expect(names()).toEqual(['half', 'often'])
 })
-it('catches up on schedules after a restart of the backend only, and not on those that have run', () => {
+it('makes up once for what was missed while Orvo was closed, and not for what has run', () => {
   open('a').close()
   vi.setSystemTime(at('09:00:30'))
   open('a').close()
   expect(names()).toEqual(['nine', 'often'])
   open('a').close()
   vi.setSystemTime(at('09:31:00'))
-  open('b')
-  expect(names()).toEqual(['nine', 'often'])
+  open('b').close()
+  expect(names()).toEqual(['nine', 'often', 'half', 'often'])
+  vi.setSystemTime(at('09:00:30') + 3 * 24 * 60 * 60_000)
+  open('c')
+  expect(names().slice(4)).toEqual(['nine', 'half', 'often'])
 })
 it('starts a new or changed schedule from now on', () => {
   automations = []

@@ -15,8 +15,6 @@ import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /** How often the clock is checked. Timers stand still while the computer sleeps, so a single long one would be late. */
 const LOOK_MS = 20_000
-/** If the backend was restarted, schedules from this time before the start are made up for. */
-const RESTART_MS = 2 * 60_000
 /** If the clock was set back by more than this, it had been wrong before. */
 const MOST_BACK_MS = 60 * 60_000
 /**
@@ -25,6 +23,7 @@ const MOST_BACK_MS = 60 * 60_000
  */
 const AGAIN_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
+const CHECKED = 'checkedUntil'
 
 const PULL_REQUEST_TRIGGERS: Record<PullRequestHappening, AutomationNodeType> = {
   opened: 'pullRequestOpenedTrigger',
@@ -98,8 +97,8 @@ export class Triggers {
     const launch = process.env.ORVO_LAUNCH
     const { documents } = backend.database
     const isBack = !!launch && documents.get<string>(LAUNCH, 'last') === launch
-    this.checkedUntil = Date.now() - (isBack ? RESTART_MS : 0)
-    this.runDue(isBack)
+    this.checkedUntil = documents.get<number>(LAUNCH, CHECKED) ?? Date.now()
+    this.runDue()
     this.plan()
     if (!launch || isBack) return
     documents.put(LAUNCH, 'last', launch)
@@ -139,17 +138,24 @@ export class Triggers {
     // The timer also runs if there are no schedules, because a new project may bring automations.
     const wait = Math.min(LOOK_MS, Math.max(0, Math.min(...dates) - Date.now()))
     this.timer = setTimeout(() => {
-      this.runDue()
+      this.look()
       this.plan()
     }, wait)
     this.timer.unref()
   }
   /**
-   * Starts automations whose time has come. If one was missed several times, it is started once. Also called before automations
-   * are changed, so that a new schedule isn't taken for a missed one. After a restart, the last ones may have run already.
+   * Starts automations whose time has come, or had come while Orvo was closed. If one was missed several times, it is started once.
+   * Also called before automations are changed, so that a new schedule isn't taken for a missed one.
    */
-  runDue(isRestarted = false): void {
+  runDue(): void {
     if (!this.isStarted) return
+    this.look()
+    this.keepChecked()
+  }
+  private keepChecked(): void {
+    this.backend.database.documents.put(LAUNCH, CHECKED, this.checkedUntil)
+  }
+  private look(): void {
     // Makes Node.js look up the computer's time zone again. Otherwise, schedules would keep the one from the start.
     if (!process.env.TZ) delete process.env.TZ
     const now = Date.now()
@@ -161,17 +167,18 @@ export class Triggers {
     if (now === this.checkedUntil) return
     const since = this.checkedUntil
     this.checkedUntil = now
-    this.each('cronTrigger', ({ data, id }, automation) => {
+    const hasStarted = this.each('cronTrigger', ({ data, id }, automation) => {
       // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
       if (this.known.isBusy(automation.id, id)) return null
       const due = findDueRun(String(data.cron), since, now)
       if (!due) return null
       // As when summer time ends, only schedules for certain hours leave out the times that come again.
       const isRepeated = due.getTime() <= this.repeatedUntil && parseCron(String(data.cron)).hours
-      const mayHaveRun = isRestarted || isRepeated
-      if (mayHaveRun && this.known.hasRunSince(automation.id, id, due.getTime())) return null
+      if (isRepeated && this.known.hasRunSince(automation.id, id, due.getTime())) return null
       return { schedule: { dueAt: due.toISOString() } }
     })
+    // Until the next one is due, the stored time needs no change.
+    if (hasStarted) this.keepChecked()
   }
 
   private notePull({ isOwn, kind, projectId, pullRequest }: PullRequestNews): void {

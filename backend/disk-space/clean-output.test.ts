@@ -205,10 +205,13 @@ describe('leaves', () => {
     expect(holder?.kind ?? null).toBe(isKept ? 'guard' : null)
     expect(existsSync(at('node_modules'))).toBe(isKept)
   })
-  test('a protected file in the output of a worktree that would go as a whole', async () => {
-    put(at('dist/.env'))
-    expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toContain('dist/.env')
-    rmSync(at('dist'), { recursive: true })
+  test('a protected file among the packages of a worktree that would go as a whole', async () => {
+    put(at('package-lock.json'))
+    put(at('node_modules/.env'))
+    expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toContain(
+      'node_modules/.env',
+    )
+    rmSync(at('node_modules'), { recursive: true })
     expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toBeNull()
   })
   test('what was built since somebody looked, and what Cargo did not make', async () => {

@@ -5,7 +5,6 @@ import { isPathInside } from '@shared/paths.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runGit } from '../git/run-git.ts'
 import { isTrusted } from '../git/trust.ts'
-import { canBeRebuilt } from './build-folders.ts'
 import { findOutputKind, isCustomOutput } from './build-outputs.ts'
 import { isCargoTarget } from './external-targets.ts'
 import {
@@ -17,6 +16,7 @@ import {
   type Program,
 } from './folder-use.ts'
 import { createProtection, findProtection } from './matches-pattern.ts'
+import { isFetchedAgain } from './only-here.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
 import { deleteTree, takeAway } from './take-away.ts'
 
@@ -235,7 +235,7 @@ export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   return { holder: null, ...(hadToUnlock && { fallback: 'chmod' }) }
 }
 
-/** Finds a protected file in the build output of a worktree that is to be removed. */
+/** Finds a protected file among the installed packages of a worktree that is to be removed. */
 export async function findProtectedOutput({
   path,
   protect,
@@ -247,7 +247,7 @@ export async function findProtectedOutput({
   const made = status
     .split('\0')
     .flatMap(entry => (entry.startsWith('!! ') ? entry.slice(3).replace(/\/$/, '') : []))
-    .filter(name => canBeRebuilt(path, name))
+    .filter(name => isFetchedAgain(path, name))
   for (const name of made) {
     const place = join(path, name)
     const pattern = findProtection(place, protect)

@@ -148,7 +148,9 @@ export class DiskCleanup {
     const { path: cwd } = findProject(documents, projectId!)
     const targetBranch = findTargetBranch(documents, path)
     const unsaved = await diskClient.run('findUnsavedWork', { cwd, path, targetBranch })
-    if (describeUnsavedWork(unsaved).length) return { kind: 'dirty' }
+    if (unsaved.uncommitted || unsaved.commits) return { kind: 'dirty' }
+    const held = describeUnsavedWork(unsaved)
+    if (held.length) return { kind: 'guard', error: `It holds ${held.join(' and ')}.` }
     const error = await diskClient.run('findProtectedOutput', { path, protect: this.scan.protect })
     return error ? { kind: 'guard', error } : null
   }

@@ -8,6 +8,7 @@ import type {
   DiskKeepList,
   DiskOutsideEntry,
   DiskReport,
+  DiskSensitivity,
   DiskUnattributedEntry,
   DiskWorktree,
 } from '@shared/contract/disk-space.ts'
@@ -26,7 +27,7 @@ import { diskClient, measureClients, outsideClient } from './disk-client.ts'
 import { fitsPattern } from './external-targets.ts'
 import { findGitFolder } from '../workspace/git-folder.ts'
 import { findProtection } from './matches-pattern.ts'
-import type { MeasuredFolder } from './measure-folder.ts'
+import type { MeasuredFolder, MeasuredOutput } from './measure-folder.ts'
 import type { OutsideCache } from './outside-caches.ts'
 import type { WorktreeWork } from './worktree-work.ts'
 
@@ -34,9 +35,25 @@ const KIND = 'disk'
 const DAY = 86_400_000
 /** Files that are never deleted, as long as the person hasn't changed that setting. */
 const NEVER_TOUCH = ['**/.env*']
-const OWN_PACKAGES = {
-  reason: 'The project may not list all of its packages',
-  consequence: 'Packages that you installed by hand are lost.',
+const OWN_FILES = {
+  reason: 'It may hold files that no build makes again',
+  consequence: 'Files that you put there are lost.',
+}
+/** Kinds of build output that may hold more than a build makes, and what the person is told about them. */
+const SENSITIVE = new Map<string | null, DiskSensitivity>([
+  [
+    'pythonVenv',
+    {
+      reason: 'The project may not list all of its packages',
+      consequence: 'Packages that you installed by hand are lost.',
+    },
+  ],
+  ['dist', OWN_FILES],
+  ['build', OWN_FILES],
+])
+const describeRisk = ({ folderKind, isFetched }: MeasuredOutput): { sensitivity?: DiskSensitivity } => {
+  const sensitivity = isFetched ? undefined : SENSITIVE.get(folderKind)
+  return { ...(sensitivity && { sensitivity }) }
 }
 const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
 /** Name under which folders outside of projects are listed that the person has allowed to clean. */
@@ -301,26 +318,27 @@ export class DiskScan {
     const before = Date.now() - idleDays * DAY
     // Outside of git, nobody can tell if these files would be built again, so only build output is listed.
     const isInGit = findGitFolder(path) !== null
-    return outputs.flatMap(
-      ({ ecosystem: _, folderKind, relativePath, ...sizes }): DiskUnattributedEntry[] => {
-        if (!folderKind || withoutKinds.includes(folderKind) || sizes.newestMtimeMs > before) return []
-        const folder = join(path, relativePath)
-        return [
-          {
-            id: folder,
-            path: folder,
-            projectId: id,
-            projectName: name,
-            label: LABELS.get(folderKind)!,
-            externalKind: folderKind,
-            ...(folderKind === 'pythonVenv' && { sensitivity: OWN_PACKAGES }),
-            ...(!isInGit && { deletable: false }),
-            ...this.describeProtection(folder),
-            ...sizes,
-          },
-        ]
-      },
-    )
+    return outputs.flatMap((output): DiskUnattributedEntry[] => {
+      const { apparentBytes, folderKind, newestMtimeMs, uniqueBytes } = output
+      if (!folderKind || withoutKinds.includes(folderKind) || newestMtimeMs > before) return []
+      const folder = join(path, output.relativePath)
+      return [
+        {
+          id: folder,
+          path: folder,
+          projectId: id,
+          projectName: name,
+          label: LABELS.get(folderKind)!,
+          externalKind: folderKind,
+          ...describeRisk(output),
+          ...(!isInGit && { deletable: false }),
+          ...this.describeProtection(folder),
+          apparentBytes,
+          newestMtimeMs,
+          uniqueBytes,
+        },
+      ]
+    })
   }
   private async describe(
     { project, path }: Place,
@@ -333,14 +351,17 @@ export class DiskScan {
       .catch(() => null)
     const unsavedWork = !unsaved || describeUnsavedWork(unsaved).length > 0
     const sizes = { approximate: false, mergedDirty: !!unsaved?.uncommitted && !unsaved.commits }
-    const items = outputs.map(({ folderKind, ...output }): DiskItem => ({
-      id: join(path, output.relativePath),
-      kind: 'buildOutput',
-      ...sizes,
-      ...output,
-      unsavedWork: false,
-      ...(folderKind === 'pythonVenv' && { sensitivity: OWN_PACKAGES }),
-    }))
+    const items = outputs.map((found): DiskItem => {
+      const { folderKind: _, isFetched: __, ...output } = found
+      return {
+        id: join(path, output.relativePath),
+        kind: 'buildOutput',
+        ...sizes,
+        ...output,
+        unsavedWork: false,
+        ...describeRisk(found),
+      }
+    })
     return {
       path,
       projectId: project.id,

@@ -104,7 +104,10 @@ test.each<[string, Case]>([
       gone: [],
     },
   ],
-  ['nothing when the person skips this sweep', { tier: 'hard', postponed: true, worktrees: idle, gone: [] }],
+  [
+    'nothing when the person skips this sweep',
+    { tier: 'hard', postponed: true, worktrees: [...idle, ...done(99)], gone: [] },
+  ],
   [
     'idle output of finished work on a disk that runs low',
     {

@@ -83,8 +83,12 @@ export class DiskSweeper {
     if (!this.isWanted() || !diskSpaceSweeper || tier === 'ok') return { atMs: null, tier }
     return { atMs: Math.max(this.lastCheckAt + this.interval, this.postponedUntil), tier }
   }
+  /** Nothing is deleted during this time. A sweep that is running now stops before its next folder. */
   postpone(minutes: number): void {
     this.postponedUntil = Date.now() + minutes * MINUTE
+  }
+  private get isPostponed(): boolean {
+    return Date.now() < this.postponedUntil
   }
   /**
    * Notes how much space is free. When it first gets low, some time passes before anything is deleted, so that the person can be
@@ -113,13 +117,14 @@ export class DiskSweeper {
     if (!this.isWanted()) return
     const status = await this.readStatus()
     this.backend.emit('disk-space:status', status)
+    if (this.isPostponed) return
     if (!this.scan.isRunning && Date.now() - (this.scan.report?.scannedAtMs ?? 0) > MAX_REPORT_AGE)
       await this.scan.scan(null)
     await this.scan.listInUse()
     await this.clean('worktreeFinished', await this.listFinished())
     await this.clean('worktreeCap', this.listOverCap())
     const { tier } = status
-    if (!this.settings.diskSpaceSweeper || tier === 'ok' || Date.now() < this.postponedUntil) return
+    if (!this.settings.diskSpaceSweeper || tier === 'ok' || this.isPostponed) return
     const { inUse, keep, report } = this.scan
     const ids = listIdleSweepCandidates({
       report,
@@ -199,7 +204,7 @@ export class DiskSweeper {
     { action, worktree }: CleanupStep,
     trigger: Trigger,
   ): Promise<DiskHolder | null> {
-    if (!this.isWanted() || !worktree) return { kind: 'cancelled' }
+    if (!this.isWanted() || this.isPostponed || !worktree) return { kind: 'cancelled' }
     const isForFinished = trigger === 'worktreeFinished' || trigger === 'pressureSoft'
     if (isForFinished && !(await this.isFinished(worktree.path)))
       return { kind: 'guard', error: 'Its work goes on.' }

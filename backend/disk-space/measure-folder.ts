@@ -1,6 +1,7 @@
 import { lstatSync, type Stats } from 'node:fs'
 import { setImmediate as breathe } from 'node:timers/promises'
 import { findOutputKind, type FoundOutput, isCustomOutput } from './build-outputs.ts'
+import { isFetchedAgain } from './only-here.ts'
 import { joinPlace, listEntries, type Place } from './survey-folder.ts'
 
 /** After this many files, other work gets a turn. */
@@ -18,6 +19,8 @@ export interface Measure {
 }
 export interface MeasuredOutput extends Measure, FoundOutput {
   relativePath: string
+  /** True for packages that their package manager fetches again. */
+  isFetched: boolean
 }
 export interface MeasuredFolder extends Measure {
   outputs: MeasuredOutput[]
@@ -98,6 +101,10 @@ export async function measureFolder(
   }
   return {
     ...whole.measure,
-    outputs: outputs.map(({ sum, ...output }) => ({ ...output, ...sum.measure })),
+    outputs: outputs.map(({ sum, ...output }) => ({
+      ...output,
+      ...sum.measure,
+      isFetched: isFetchedAgain(path, output.relativePath),
+    })),
   }
 }

@@ -5,6 +5,7 @@ import type { FailureReason } from '@shared/errors.ts'
 import { requireStill } from './current-branch.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { describeLeftBehind, isLeftBehind } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 
@@ -49,14 +50,19 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
-async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
+/** Returns the submodules that were left out of "Stage all", because they only stayed behind. */
+async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<string[]> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
     ({ unstagedKind, isRepository }) =>
       unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
   )
-  if (changes.length)
-    await runGit(root, ['add', '--all', ...LISTED], listPaths(changes.map(({ path }) => path)))
+  const behind: string[] = []
+  for (const { path, isRepository, unstagedKind } of which.place === null ? changes : [])
+    if (isRepository && unstagedKind === 'modified' && (await isLeftBehind(root, path))) behind.push(path)
+  const paths = changes.flatMap(({ path }) => (behind.includes(path) ? [] : path))
+  if (paths.length) await runGit(root, ['add', '--all', ...LISTED], listPaths(paths))
+  return behind
 }
 export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
@@ -90,7 +96,7 @@ async function discard({ root }: Repository, which: Which): Promise<void> {
   await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: left.join('\0') })
 }
 
-type Change = (repository: Repository, which: Which) => Promise<void>
+type Change = (repository: Repository, which: Which) => Promise<unknown>
 const changeOne =
   (change: Change) =>
   async ({ cwd, path: place, only }: OnePath): Promise<GitWorktreeSnapshot> => {
@@ -167,7 +173,8 @@ export interface CommitChanges extends SomeChanges {
   autoStageAll: boolean
   branch?: string | null
 }
-export async function commitChanges(request: CommitChanges): Promise<null> {
+/** Returns the submodules that were left out, because they only stayed behind when their repository was moved. */
+export async function commitChanges(request: CommitChanges): Promise<string[]> {
   const { cwd, message, noVerify, autoStageAll, branch, only } = request
   const { root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was committed')
@@ -183,7 +190,8 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
   const stagesAll = autoStageAll && !hasStaged
-  if (stagesAll) await stage({ root }, { place: null, only })
+  const behind = stagesAll ? await stage({ root }, { place: null, only }) : []
+  if (behind.length && behind.length === entries.length) throw new GitError(describeLeftBehind(behind))
   try {
     await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {
@@ -191,7 +199,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
     throw error
   }
-  return null
+  return behind
 }
 
 interface LastCommit extends InFolder {

@@ -81,6 +81,24 @@ test('conflicts that git resolves as before wait for the person to continue', as
   await expect(pull).rejects.toMatchObject({ reason: 'conflicts' })
 })
 
+test('a rebase with an edit that is not staged names the file, and goes on once it is', async () => {
+  repo.write('other', 'one\n')
+  repo.write('file', 'base\n')
+  const base = repo.commit('base')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-qc', 'mine', base)
+  repo.write('file', 'mine\n')
+  repo.commit('mine')
+  expect(await gitChanges.rebaseBranch({ cwd, onto: 'main' })).toMatchObject({ status: 'conflicts' })
+  repo.write('file', 'both\n')
+  repo.git('add', 'file')
+  repo.write('other', 'two\n')
+  await expect(gitChanges.continueOperation({ cwd })).rejects.toThrow("Changes in other aren't staged")
+  repo.git('add', 'other')
+  expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+})
+
 test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continued or aborted', async () => {
   repo.git('config', 'rebase.backend', 'apply')
   repo.write('file', 'base\r\n')

@@ -11,6 +11,7 @@ import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
 import { stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
+import { describeLeftBehind } from './submodules.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
 import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
@@ -127,6 +128,7 @@ export function createGitService(
       list_git_stashes: ({ cwd }) => gitClient.run('listStashes', { cwd }),
       list_git_remotes: ({ cwd }) => gitClient.run('listRemotes', cwd),
       get_git_push_remote: async request => (await gitClient.run('readPushTarget', request))?.remote ?? null,
+      set_git_push_remote: request => gitClient.run('setPushRemote', request),
       get_git_commit_graph: request => gitClient.run('readCommitGraph', request),
       get_git_file_history: request => gitClient.run('readFileHistory', request),
       get_git_blame: request => gitClient.run('readBlame', request),
@@ -145,8 +147,13 @@ export function createGitService(
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
-        await gitClient.run('commitChanges', request)
+        const behind = await gitClient.run('commitChanges', request)
         messages.settle(request.cwd, request.message)
+        if (behind.length) {
+          const message = describeLeftBehind(behind)
+          backend.storageNotices.push({ title: 'A submodule was left out of the commit', message })
+          backend.emit('storage-notices:added', null)
+        }
         return null
       },
       amend_last_git_commit: request => gitClient.run('amendCommit', request),

@@ -1,6 +1,6 @@
 import { runAlone, whenStill } from './alone.ts'
 import { readBlame } from './reads/blame.ts'
-import { readChangeDigest } from './watch/change-digest.ts'
+import { readBranchDigest, readChangeDigest } from './watch/change-digest.ts'
 import {
   applySplit,
   captureStaged,
@@ -33,11 +33,13 @@ import {
   readTaskWork,
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
+import { setPushRemote } from './push.ts'
 import { readPushTarget } from './push-target.ts'
 import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'
+import { describeUnpublished } from './unpublished.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { hasArrived, noteArrived } from './worktrees/arrival.ts'
 import { hasWorkLeft } from './worktrees/brought-work.ts'
@@ -118,6 +120,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     cloneRepository: (request: Parameters<typeof cloneRepository>[0]) =>
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
+    describeUnpublished,
     hasArrived,
     hasCommit,
     hasWorkLeft,
@@ -129,6 +132,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listBranches,
     listRemotes,
     readPushTarget,
+    setPushRemote,
     listStashes,
     listTags,
     listTrackedFiles,
@@ -144,6 +148,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     previewCopies,
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
+    readBranchDigest,
     readChangeDigest,
     readCommitDiff,
     readCommitFile,

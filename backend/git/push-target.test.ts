@@ -8,7 +8,7 @@ beforeEach(() => {
   repo.commit('first')
   // The person's fork and the original repository, as guides for forks call them.
   for (const name of ['upstream', 'origin']) {
-    repo.git('remote', 'add', name, `https://forge.test/${name}`)
+    repo.git('remote', 'add', name, `https://forge.test/acme/${name}`)
     repo.git('update-ref', `refs/remotes/${name}/main`, 'main')
   }
   repo.git('branch', '-q', '--track', 'fix', 'upstream/main')
@@ -23,7 +23,13 @@ test.each([
   ['a branch that follows a local one is a new one', 'local', '', 'origin', 'local'],
   ['the main remote is what git is told', 'fix', 'remote.pushDefault upstream', 'upstream', 'fix'],
   ["the branch's own remote counts most", 'main', 'branch.main.pushRemote origin', 'origin', 'main'],
-  ['git may push to the branch that is followed', 'fix', 'push.default upstream', 'upstream', 'main'],
+  [
+    'a new branch never adds its commits to the one it was made from',
+    'fix',
+    'push.default upstream',
+    'origin',
+    'fix',
+  ],
   [
     'a remote may give a branch another name',
     'fix',
@@ -62,15 +68,19 @@ test.each(['HEAD:refs/for/main', 'refs/heads/*:refs/for/*'])(
 )
 
 test.each([
-  ['origin', 'refs/pull/7/head', 'Create a branch of your own'],
-  ['https://forge.test/ann', 'refs/heads/develop', "git doesn't say where to push it"],
-])('a branch that follows %s %s is pushed nowhere by guess', async (remote, merge, reason) => {
+  // The command line client of GitHub writes these for a pull request that its author doesn't let others change.
+  ['origin', 'refs/pull/7/head', 'branch.fix.pushRemote'],
+  ['origin', 'refs/pull/7/head', 'remote.pushDefault'],
+  ['https://forge.test/ann', 'refs/heads/develop', 'remote.pushDefault'],
+])("a branch that follows somebody's %s %s isn't pushed elsewhere by %s", async (remote, merge, setting) => {
   repo.git('config', 'branch.fix.remote', remote)
   repo.git('config', 'branch.fix.merge', merge)
+  repo.git('config', setting, 'origin')
   for (const way of ['simple', 'current', 'upstream']) {
     repo.git('config', 'push.default', way)
-    await expect(findPushTarget(repo.cwd, 'fix')).rejects.toThrow(reason)
+    await expect(findPushTarget(repo.cwd, 'fix')).rejects.toThrow('Create a branch of your own')
   }
+  expect(await findPullPush(repo.cwd, 'fix')).toBe('blocked')
 })
 
 test.each([
@@ -78,7 +88,7 @@ test.each([
   ["somebody's fork gets the commits", 'https://forge.test/ann', 'refs/heads/develop', 'yes', 'fork'],
   [
     'a branch of a known remote gets them',
-    'https://forge.test/upstream',
+    'git@forge.test:acme/upstream.git',
     'refs/heads/develop',
     'yes',
     'upstream',

@@ -1,4 +1,5 @@
 import type { PullRequestPush } from '@shared/pull-requests/checkouts.ts'
+import { isSameAddress } from './remote-address.ts'
 import { findMainRemote } from './remote-names.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -17,7 +18,7 @@ export interface PushTarget {
 
 /** Reads what git's configuration says about a branch, and to which remote all branches are pushed. */
 async function readSettings(root: string, branch: string) {
-  const wanted = '^(branch\\..*\\.(remote|merge|pushremote)|remote\\.(pushdefault|.*\\.push))$'
+  const wanted = '^(branch\\..*\\.(remote|merge|pushremote)|remote\\.(pushdefault|.*\\.(push|url)))$'
   const output = await runGit(root, ['config', '-z', '--get-regexp', wanted], { goodCodes: [1] })
   const settings = new Map(output.split('\0').map(entry => entry.split(/\n(.*)/s) as [string, string]))
   const ofBranch = (key: string) => settings.get(`branch.${branch}.${key}`)
@@ -26,7 +27,9 @@ async function readSettings(root: string, branch: string) {
     // "." stands for this repository, for a branch that follows another local one.
     followed: followed === '.' ? undefined : followed,
     merge: followed === '.' ? undefined : ofBranch('merge'),
+    ownPushRemote: ofBranch('pushremote'),
     pushRemote: ofBranch('pushremote') ?? settings.get('remote.pushdefault'),
+    isRemote: (name: string) => settings.has(`remote.${name}.url`),
     /** Returns the ref at a remote to which whatever is checked out is pushed, if the remote has such a setting. */
     refForAll: (remote: string): string | undefined => {
       const [, ref] = /^\+?(?:HEAD|@):(.+)$/.exec(settings.get(`remote.${remote}.push`) ?? '') ?? []
@@ -37,28 +40,34 @@ async function readSettings(root: string, branch: string) {
 
 /**
  * Finds where a branch goes when it is pushed. Every push, and every text that names its destination, asks this function, so that
- * none says one thing and does another. It follows git's settings. Where `git push` would refuse because a branch has no upstream
- * yet, or one of another name, it is a new branch: `fix`, made from `upstream/main`, becomes `fix` at the main remote.
+ * none says one thing and does another. A branch that follows somebody's pull request goes to the branch of that one, or nowhere.
+ * Any other follows git's settings. Where `git push` would refuse because a branch has no upstream yet, or one of another name, it
+ * is a new branch: `fix`, made from `upstream/main`, becomes `fix` at the main remote.
  */
 export async function findPushTarget(root: string, branch: string): Promise<PushTarget> {
   const own = `refs/heads/${branch}`
+  const { followed, merge, ownPushRemote, pushRemote, isRemote, refForAll } = await readSettings(root, branch)
+  const isForgeRef = !!merge && !merge.startsWith('refs/heads/')
+  if (isForgeRef || (followed && merge && !isRemote(followed))) {
+    // Settings for other branches don't count here: they would publish somebody's unmerged commits in another repository.
+    if (!isForgeRef && (merge === own || ownPushRemote === followed))
+      return { remote: followed!, ref: merge, tracked: null, isNew: false }
+    throw new GitError(
+      `${branch} follows a pull request to which you can't push. Create a branch of your own from it, and push that.`,
+    )
+  }
   const fields = ['push', 'push:remotename', 'push:remoteref', 'upstream'].map(field => `%(${field})`)
   const [tracked, remoteName, remoteRef, upstream] = (
     await runGit(root, ['for-each-ref', `--format=${fields.join('%00')}`, own])
   )
     .trimEnd()
     .split('\0')
-  const { followed, merge, pushRemote, refForAll } = await readSettings(root, branch)
-  // With `push.default=current`, git would publish somebody's commits in the original repository, maybe as its own `develop`.
-  if (merge && !merge.startsWith('refs/heads/') && !pushRemote)
-    throw new GitError(
-      `${branch} follows a pull request to which you can't push. Create a branch of your own from it, and push that.`,
-    )
-  if (tracked?.startsWith('refs/remotes/'))
+  // With `push.default=upstream`, git would add the commits of a new branch to the one from which it was made.
+  const isBase = tracked === upstream && merge !== own && !remoteRef
+  if (tracked?.startsWith('refs/remotes/') && !isBase)
     return {
       remote: remoteName || (await findMainRemote(root)),
-      // With `push.default=upstream`, the branch at the remote may have another name.
-      ref: remoteRef || (merge && tracked === upstream ? merge : own),
+      ref: remoteRef || own,
       tracked,
       isNew: !merge,
     }
@@ -66,19 +75,14 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
   // it, and a push to the branch itself would skip the review.
   const elsewhere = remoteName && (remoteRef || refForAll(remoteName))
   if (elsewhere) return { remote: remoteName, ref: elsewhere, tracked: null, isNew: false }
-  const remotes = (await runGit(root, ['remote'])).split('\n')
-  const toRemote = (remote: string): PushTarget =>
-    remotes.includes(remote)
-      ? { remote, ref: own, tracked: `refs/remotes/${remote}/${branch}`, isNew: merge !== own }
-      : // A branch that follows an address was checked out as somebody's pull request, maybe under another name.
-        { remote, ref: (remote === followed && merge) || own, tracked: null, isNew: false }
-  if (pushRemote) return toRemote(pushRemote)
-  if (followed && merge === own) return toRemote(followed)
-  if (followed && !remotes.includes(followed))
-    throw new GitError(
-      `${branch} follows ${merge?.slice(11)} of ${followed}, and git doesn't say where to push it. Check out the pull request again, or set branch.${branch}.pushRemote in git's configuration.`,
-    )
-  return toRemote(await findMainRemote(root))
+  const remote = pushRemote ?? (followed && merge === own ? followed : await findMainRemote(root))
+  const isKnown = isRemote(remote)
+  return {
+    remote,
+    ref: own,
+    tracked: isKnown ? `refs/remotes/${remote}/${branch}` : null,
+    isNew: isKnown && merge !== own,
+  }
 }
 
 /**
@@ -91,9 +95,11 @@ export async function findPullPush(root: string, branch: string): Promise<PullRe
   const target = await findPushTarget(root, branch).catch(() => null)
   if (!target) return 'blocked'
   if (target.tracked) return null
-  // The pull request of a remote's own branch is followed by its address, too, if the local branch has another name.
-  const remotes = await runGit(root, ['remote', '--verbose'])
-  return remotes.includes(`\t${target.remote} (`) ? 'upstream' : 'fork'
+  // The pull request of a remote's own branch is followed by its address, too, if the local branch has another name. Command line
+  // tools may write that address in another form than the remote's.
+  const remotes = [...(await runGit(root, ['remote', '--verbose'])).matchAll(/^(\S+)\t(.+) \(/gm)]
+  const isKnown = ([, name, url]: string[]) => name === target.remote || isSameAddress(url!, target.remote)
+  return remotes.some(isKnown) ? 'upstream' : 'fork'
 }
 
 /** Works like `findPushTarget`, but returns null if the branch can't be pushed anywhere. */

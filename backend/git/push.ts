@@ -1,10 +1,25 @@
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { currentBranch } from './current-branch.ts'
 import { findPushTarget } from './push-target.ts'
-import { NETWORK } from './remote-names.ts'
+import { listRemotes, NETWORK, requireRemote } from './remote-names.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { readPushOptions } from './submodules.ts'
 import { droppedError, findDropped, findTakenBack, takenBackError } from './taken-back.ts'
+
+/**
+ * Matches the answers of forges to somebody without the right to push to a repository. The rules of a branch are left out: there,
+ * the forge refuses only a part of what git sent, and git adds that it "failed to push some refs".
+ */
+const NO_RIGHT =
+  /^(?![^]*failed to push some refs)[^]*(\b403\b|Permission to .+ denied|not allowed to push|not authorized to write)/i
+
+/** Makes a remote the one to which branches are pushed, such as a fork if its original is called "origin". */
+export async function setPushRemote({ cwd, remote }: { cwd: string; remote: string }): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  await runGit(root, ['config', 'remote.pushDefault', await requireRemote(root, remote)])
+  return null
+}
 
 /** Pushes a branch to the place that `findPushTarget` names. Refuses to bring back commits that others dropped there. */
 export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<void> {
@@ -15,9 +30,20 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
     throw droppedError((await currentBranch(root)) === branch ? null : branch)
   }
   const own = `refs/heads/${branch}`
-  const args = ['push', '--quiet', ...(isNew ? ['--set-upstream'] : []), '--', remote, `${own}:${ref}`]
+  const options = [...(isNew ? ['--set-upstream'] : []), ...(await readPushOptions(root))]
+  const args = ['push', '--quiet', ...options, '--', remote, `${own}:${ref}`]
   await runGit(root, args, NETWORK).catch(async (error: unknown) => {
-    const output = (error as GitError).output ?? ''
+    const { message, output } = error as GitError
+    const others = NO_RIGHT.test(output) ? (await listRemotes(root)).filter(name => name !== remote) : []
+    if (tracked && others.length) {
+      // The forge's own words name the account that git has used.
+      const why = /^(?:remote|ERROR): (.+?)\.?$/m.exec(output)?.[1] ?? message
+      throw new GitError(
+        `You can't push to ${remote}: ${why}. If ${others.join(' or ')} is your fork, push there.`,
+        'noPushRight',
+        output,
+      )
+    }
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
     // Commits may have been taken back here (amended or undone) after they were pushed. Looked for only when git says

@@ -1,4 +1,4 @@
-import { NETWORK } from './remote-names.ts'
+import { NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { remoteStop } from './remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
 
@@ -47,8 +47,8 @@ export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>
 const REFUSED =
   /asks for a login|could not read (Username|Password)|Authentication failed|\b40[13]\b|Repository not found|not found/i
 
-export const isRefused = ({ message, output = '' }: Partial<GitError>): boolean =>
-  REFUSED.test(`${message}\n${output}`)
+export const isRefused = ({ message, output = '', reason }: Partial<GitError>): boolean =>
+  reason === 'noPushRight' || REFUSED.test(`${message}\n${output}`)
 
 /** Fetches or pushes with the person's own login. If the remote refuses it, tries again with the account's token. */
 export async function runAtForge(
@@ -57,8 +57,7 @@ export async function runAtForge(
   login: GitLogin | null,
   { timeoutMs }: { timeoutMs: number } = NETWORK,
 ): Promise<string> {
-  // Disables all password prompts, because nobody would see them and git would wait forever.
-  const env = { ...NETWORK.env, GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
+  const env = { ...NETWORK.env, ...WITHOUT_QUESTIONS }
   try {
     return await runGit(cwd, args, { timeoutMs, env })
   } catch (error) {

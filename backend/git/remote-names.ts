@@ -3,6 +3,16 @@ import { GitError, runGit } from './run-git.ts'
 
 /** Options for git commands that call a remote. */
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
+/**
+ * Environment in which git and ssh fail in place of asking for a login or a passphrase. Commands that nobody started would open a
+ * window for it that nobody expects. With "force", ssh doesn't ask in a terminal either, but only by the program that isn't there.
+ */
+export const WITHOUT_QUESTIONS = {
+  GIT_ASKPASS: '',
+  SSH_ASKPASS: '',
+  SSH_ASKPASS_REQUIRE: 'force',
+  GCM_INTERACTIVE: 'never',
+}
 
 /** Lists the names of the remotes. The first one gets new branches and tags. */
 export async function listRemotes(root: string): Promise<string[]> {

@@ -4,10 +4,10 @@ import { currentBranch, requireStill } from './current-branch.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { push } from './push.ts'
-import { listRemotes, NETWORK } from './remote-names.ts'
+import { listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError, type GitOptions, runGit } from './run-git.ts'
 import { withSubmodules } from './submodules.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
@@ -22,9 +22,8 @@ export interface WithSnapshot {
 }
 type Answer = Promise<GitRepoSnapshot | null>
 
-async function fetch(root: string, signal?: AbortSignal): Promise<void> {
-  if ((await listRemotes(root)).length)
-    await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
+async function fetch(root: string, options: GitOptions = NETWORK): Promise<void> {
+  if ((await listRemotes(root)).length) await runGit(root, ['fetch', '--all', '--prune', '--quiet'], options)
 }
 const conflictError = (path: string) =>
   new GitError(
@@ -139,7 +138,7 @@ export async function fetchRepository({
   unasked.get(commonDir)?.abort()
   unasked.set(commonDir, own)
   try {
-    await fetch(root, own.signal)
+    await fetch(root, { ...NETWORK, env: WITHOUT_QUESTIONS, signal: own.signal })
   } catch (error) {
     if (!own.signal.aborted) throw error
   } finally {

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { fetchRepository } from './remotes.ts'
 import { runGit } from './run-git.ts'
@@ -31,6 +32,24 @@ test('a remote that needs a login gives an error, not a prompt', async () => {
   repo.git('remote', 'add', 'origin', `${address}/one.git`)
   await expect(fetchRepository({ cwd: repo.cwd, limit: 1 })).rejects.toThrow(`${address} asks for a login`)
   server.close()
+})
+
+test('a fetch that nobody started asks for no passphrase', async () => {
+  const script = (name: string, text: string) => {
+    writeFileSync(join(repo.folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
+    return join(repo.folder, name)
+  }
+  const asked = join(repo.folder, 'asked')
+  vi.stubEnv('SSH_ASKPASS', script('ask', `touch "${asked}"; exit 1`))
+  const denied = 'echo "git@forge.test: Permission denied (publickey)." >&2; exit 255'
+  const ssh = script('ssh', `"$SSH_ASKPASS" "Passphrase:" || { ${denied}; }`)
+  repo.git('config', 'core.sshCommand', quoteWord(ssh))
+  repo.git('remote', 'add', 'origin', 'git@forge.test:acme/app.git')
+  for (const unasked of [true, false]) {
+    const fetching = fetchRepository({ cwd: repo.cwd, limit: 1, unasked })
+    await expect(fetching).rejects.toThrow('run ssh-add in a terminal')
+    expect(existsSync(asked)).toBe(!unasked)
+  }
 })
 
 test('a refused push shows the reason given by the hook or the remote', async () => {

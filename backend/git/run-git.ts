@@ -163,7 +163,14 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   const login = /could not read (?:Username|Password) for '([^'\n]+)'/.exec(output)?.[1]
   if (login)
     return new GitError(
-      `${login} asks for a login. Sign in once in a terminal, so that Git remembers it.`,
+      `${login} asks for a login, and Git has none. Connect your account in Settings. For other servers, let Git keep logins in a file (git config --global credential.helper store) and sign in once in a terminal.`,
+      'needsTerminal',
+      output,
+    )
+  const locked = /^(\S+): Permission denied \(.*publickey/m.exec(output)?.[1]
+  if (locked)
+    return new GitError(
+      `${locked} didn't take your SSH key. If the key has a passphrase, run ssh-add in a terminal, then try again.`,
       'needsTerminal',
       output,
     )
@@ -176,6 +183,13 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
     return new GitError('Resolve the conflicts first.', 'unresolved', output)
   if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
+  const modules = /not be found on any remote:\n((?: {2}.+\n)+)/.exec(output)?.[1]?.trim()
+  if (modules)
+    return new GitError(
+      `Nothing was pushed, because nobody else could check out the new commits of ${modules.replaceAll(/\n */g, ', ')}. Push there first.`,
+      undefined,
+      output,
+    )
   const lines = output.split('\n')
   // After “external filter … failed”, git says at which file.
   const failed = lines.findIndex(line => /^(fatal|error): (?!external filter )/.test(line))

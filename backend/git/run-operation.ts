@@ -174,6 +174,13 @@ async function goOn(repository: Repository, kind: GitOperation['kind']): Promise
   const command = COMMANDS[kind]
   if (kind === 'rebase') {
     await requireNoNewMessages(gitDir)
+    // Git refuses that, too, but speaks of conflicts.
+    const unstaged = await runGit(root, ['diff', '--name-only', '--ignore-submodules', '-z'])
+    const [file, ...others] = unstaged.split('\0').filter(Boolean)
+    if (file)
+      throw new GitError(
+        `Changes in ${[file, ...others.slice(0, 2)].join(', ')}${others.length > 2 ? ' and more' : ''} aren't staged. Stage or discard them, then continue.`,
+      )
     await runGit(root, await goOnWithRebase(gitDir, '--continue'), OPTIONS)
     return
   }

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { nameFew } from '@shared/count-text.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
-import { runGit } from './run-git.ts'
+import { requireTrust, runGit } from './run-git.ts'
 
 /** Reads the person's `submodule.recurse`. The last value is the one that `runGit` itself sets. */
 async function isWanted(root: string): Promise<boolean> {
@@ -44,4 +46,38 @@ export async function withSubmodules<T>(root: string, move: () => Promise<T>): P
     )
   }
   return result
+}
+
+/**
+ * Tells if a submodule only stayed behind when a pull or another checkout moved its repository. Some commit of the repository names
+ * the submodule's present commit already, so that is no new work, and committing it would set the submodule back for everybody.
+ */
+export async function isLeftBehind(root: string, path: string): Promise<boolean> {
+  const here = await findCommit(join(root, path), 'HEAD').catch(() => null)
+  if (!here || here === (await runGit(root, ['rev-parse', `:0:${path}`])).trim()) return false
+  const options = ['--format=', '--raw', '--no-abbrev', '--no-renames']
+  const named = await runGit(root, ['log', ...options, '--all', 'HEAD', '--', exactPath(path)])
+  return named.includes(` ${here} `)
+}
+export const describeLeftBehind = (paths: readonly string[]): string =>
+  `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update. To set it back all the same, stage it by itself.`
+
+/**
+ * Returns the options by which a push checks that the commits of submodules are published, or publishes them, if the person's settings
+ * say so. `runGit` itself overrides those settings.
+ */
+export async function readPushOptions(root: string): Promise<string[]> {
+  const names = '^(push\\.recursesubmodules|submodule\\.recurse)$'
+  const lines = (await runGit(root, ['config', '--get-regexp', names])).trim().split('\n')
+  const [name, value = 'true'] = lines.at(-2)?.split(' ') ?? []
+  if (!name) return []
+  const isGeneral = name === 'submodule.recurse'
+  if (isGeneral && !(await isWanted(root))) return []
+  // Git will run in the submodules, so none may be a repository that came from elsewhere.
+  const listed = (await runGit(root, ['ls-files', '--stage', '-z'])).split('\0')
+  for (const entry of listed) {
+    const [, path] = /^160000 [^\t]*\t(.*)$/s.exec(entry) ?? []
+    if (path && existsSync(join(root, path, '.git'))) await requireTrust(join(root, path))
+  }
+  return [`--recurse-submodules=${isGeneral ? 'on-demand' : value}`]
 }

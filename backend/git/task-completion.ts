@@ -6,7 +6,7 @@ import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
-import { commitChanges, LISTED, listPaths } from './changes.ts'
+import { commitChanges, LISTED, listPaths, stageAll } from './changes.ts'
 import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
@@ -181,7 +181,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
 async function commitRest(worktreePath: string, message: string): Promise<void> {
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
   if (!entries.length) return
-  await runGit(worktreePath, ['add', '--all', '--', ':/'])
+  await stageAll({ cwd: worktreePath })
   await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
 }
 /** Returns the name for a new branch, with a number appended if it is taken. */

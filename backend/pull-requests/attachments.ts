@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { type ForgeRef, isDefaultForgeRef } from '@shared/forge-refs.ts'
+import { sendRequest } from '../network.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import { isLoopback, webBase } from './forges/http.ts'
@@ -39,7 +40,7 @@ async function fetchFile(start: URL, home: URL, authorization?: string): Promise
   const isOwn = (address: URL) => address.protocol === home.protocol && address.host === home.host
   let address = start
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-    const response: Response = await fetch(address, {
+    const response: Response = await sendRequest(address, {
       redirect: 'manual',
       signal: AbortSignal.timeout(TIMEOUT_MS),
       headers: isOwn(address) && authorization ? { Authorization: authorization } : {},

@@ -40,6 +40,20 @@ export class NewPulls {
     return { headRepo, headRef: target.ref.replace(/^refs\/heads\//, '') }
   }
 
+  /**
+   * Refuses a pull request into a branch that the forge doesn't have. It would only refuse after the push, which publishes also those
+   * commits with which that branch began.
+   */
+  async requireBase({ cwd, repo }: Place, base: string, mayBeOld = false): Promise<void> {
+    const login = await this.accounts.gitLogin(repo)
+    const request = { cwd, remote: repo.remote, base, login, mayBeOld }
+    // Without an answer, the forge itself decides.
+    if (await pullClient.run('hasBase', request).catch(() => true)) return
+    throw new Error(
+      `${repo.repoFullName} has no branch ${base}, so nothing can be merged into it there. Publish ${base} first.`,
+    )
+  }
+
   async defaults(cwd: string, head: string): Promise<PullRequestFormDefaults | null> {
     const place = await this.reader.find(cwd)
     if (!place) return null
@@ -87,6 +101,7 @@ export class NewPulls {
       throw new Error('A branch can’t be merged into itself. Choose another base.')
     if (headSha && facts.sha !== headSha)
       throw new Error(`${facts.branch} has other commits by now. Look at what is included, then create it.`)
+    await this.requireBase(place, base)
     if (facts.needsPush) {
       const login = await this.accounts.gitLogin(repo)
       signal?.throwIfAborted()
@@ -147,7 +162,11 @@ export class NewPulls {
 }
 
 export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
-  findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
+  async findRepo(cwd, base) {
+    const place = await reader.find(cwd)
+    if (place && base) await created.requireBase(place, base, true)
+    return place?.repo.repoFullName ?? null
+  },
   async open({ cwd, head, base, title, body, draft, signal }) {
     const defaults = await created.defaults(cwd, head)
     if (!defaults) throw new Error('This project has no repository at a code forge.')

@@ -7,50 +7,12 @@ import {
 } from '@shared/forge-refs.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
+import { parseRemoteUrl } from '../git/remote-address.ts'
 import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
 /** How long the remotes of a folder are cached. */
 const FRESH_MS = 15_000
-/** Hosts that are only used by git, each with the host of the forge's website. */
-const ALIASES: Record<string, string> = {
-  'ssh.github.com': 'github.com',
-  'altssh.gitlab.com': 'gitlab.com',
-  'altssh.bitbucket.org': 'bitbucket.org',
-  'ssh.dev.azure.com': 'dev.azure.com',
-  'vs-ssh.visualstudio.com': 'dev.azure.com',
-  'www.github.com': 'github.com',
-}
-
-export interface RemoteAddress {
-  host: string
-  /** Path of the repository, without ".git". */
-  path: string
-}
-/** Reads a remote's address in any of git's forms: `https://host/path.git`, `ssh://git@host:port/path` or `git@host:path`. */
-export function parseRemoteUrl(url: string): RemoteAddress | null {
-  const short = /^(?:[^@/\s]+@)?([^:/\s]+):(?!\/\/)(.+)$/.exec(url)
-  const parsed = !short && URL.canParse(url) ? new URL(url) : null
-  if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
-  // The port of an SSH address is left out, because the website has another.
-  const host = short ? short[1]! : /^https?:$/.test(parsed!.protocol) ? parsed!.host : parsed!.hostname
-  const path = decode(short ? short[2]! : parsed!.pathname)
-    .replace(/^\/+|\/+$/g, '')
-    .replace(/\.git$/, '')
-  const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
-  // Organizations at Azure DevOps once had hosts of their own, which still work.
-  const organization = /^([\w-]+)\.visualstudio\.com$/.exec(known)?.[1]
-  if (organization && path)
-    return { host: 'dev.azure.com', path: `${organization}/${path.replace(/^DefaultCollection\//, '')}` }
-  return host && path ? { host: known, path } : null
-}
-function decode(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
-}
 
 /** Guesses the kind of a self-hosted forge by its name, such as gitlab.company.com. */
 function guessForge(host: string): ForgeKind | null {

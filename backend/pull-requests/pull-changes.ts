@@ -11,6 +11,7 @@ import {
 import { ForgeError } from './forges/http.ts'
 import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
+import { hasConflicts } from './pull-actions.ts'
 import type { OfPull, Place, PullReader } from './pull-reader.ts'
 
 /** A comment or review as the page sends it. Its position in the diff is added later. */
@@ -82,7 +83,7 @@ function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: 
   if (detail.summary.state === 'closed') return new Error('It was closed meanwhile. Reopen it to merge it.')
   if (detail.headSha !== headSha)
     return new Error('It has new commits that you may not have seen. Look at them, then merge again.')
-  if (detail.mergeable === false)
+  if (hasConflicts(detail))
     return new Error(
       `It has conflicts with ${detail.baseRef} now. Settle them in the branch, then merge again.`,
     )

@@ -42,11 +42,10 @@ export class PullCheckouts {
     const { repo, forge } = place
     const own = { number, headRef, headSha, address: repo.url }
     if (!isCrossRepository) {
-      const push = rights.push ? 'upstream' : 'blocked'
+      const push = rights.pushHead ? 'upstream' : 'blocked'
       return { place, pull: { ...own, remote: repo.remote, mergeRef: `refs/heads/${headRef}`, push } }
     }
-    const mayPush = headRepoFullName !== null && rights.pushHead
-    if (mayPush) {
+    if (headRepoFullName !== null && rights.pushHead) {
       const known = repo.remotes.find(({ repoFullName }) => repoFullName === headRepoFullName)
       const address = known?.url ?? siblingUrl(repo, headRepoFullName)
       const remote = known?.name ?? address

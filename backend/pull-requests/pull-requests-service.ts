@@ -122,7 +122,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_actions: of =>
       readPull(of, async place => {
         const { value } = await reader.facts(place, of.number, false)
-        const actions = listActions(value, place.forge.capabilities.terminology)
+        const actions = listActions(value, place.repo.remote, place.forge.capabilities.terminology)
         if (actions.mergeabilityChecking) poller.awaitMergeability(place, of.number)
         return actions
       }),

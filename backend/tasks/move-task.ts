@@ -1,6 +1,6 @@
 import type { CommandPayload } from '@shared/contract/index.ts'
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
-import { isBegun, isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus, isRestStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
@@ -34,11 +34,23 @@ export function putInStatus(
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 
+/** Returns the tasks that rest if this one moves to another column: the task itself and, if that rests, its open parts. */
+export function listResting(tasks: TaskEdit['tasks'], task: Task, status: string): Task[] {
+  if (task.status === status) return []
+  const isPart = (one: Task) => one.parentId === task.id && !!one.slice && isOpen(one)
+  return [task, ...(isRestStatus(TASK_STATUSES, status) ? [...tasks.values()].filter(isPart) : [])]
+}
 /** Moves a task to another column. What its agents were doing belongs to the old column, so that state is reset. */
 export function moveAndReset(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
   const { status: from, workflow } = edit.get(taskId)
+  const [, ...parts] = listResting(edit.tasks, edit.get(taskId), status)
   putInStatus(edit, taskId, status, 'user', neighbours)
   if (from === status) return
+  // The parts go on when the whole task does, also those that were stopped with it.
+  for (const part of parts)
+    edit.update(part.id, {
+      workflow: { ...part.workflow, state: 'idle', step: null, reason: null, error: null },
+    })
   const rest = { state: 'idle', step: null, reason: null, error: null, completion: null } as const
   edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
 }

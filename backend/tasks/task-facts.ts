@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Task, TaskFacts } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, isRestStatus } from '@shared/tasks/workflow-rules.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
 export const NO_FACTS: TaskFacts = {
@@ -10,6 +10,13 @@ export const NO_FACTS: TaskFacts = {
   childDone: 0,
   childFailed: false,
 }
+
+/** Tells if a part was stopped midway. Its half-finished files are in the folder that all parts share. */
+const isHalfDone = ({ slice, status, workflow }: Task): boolean =>
+  !!slice &&
+  workflow.state === 'stopped' &&
+  workflow.threads.implementation.length > 0 &&
+  !isDoneStatus(TASK_STATUSES, status)
 
 /**
  * Adds to each task what follows from others, for example if something blocks it. A task without a change stays the same object.
@@ -23,10 +30,20 @@ export function withFacts(tasks: ReadonlyMap<string, Task>): Map<string, Task> {
     if (siblings) siblings.push(task)
     else children.set(task.parentId, [task])
   }
+  /** Returns the tasks for which a part of a split task has to wait, apart from those that the plan names. */
+  function findHolders({ parentId, slice, workflow }: Task): string[] {
+    const whole = slice && parentId ? tasks.get(parentId) : undefined
+    if (!whole) return []
+    // The parts of a split task rest with it.
+    if (isRestStatus(TASK_STATUSES, whole.status)) return [whole.id]
+    if (workflow.threads.implementation.length) return []
+    return children.get(whole.id)!.flatMap(part => (isHalfDone(part) ? part.id : []))
+  }
   const result = new Map<string, Task>()
   for (const task of tasks.values()) {
     const own = children.get(task.id) ?? []
-    const openBlockerIds = task.blockedBy.filter(id => !isDone(tasks.get(id)))
+    const blockers = task.blockedBy.filter(id => !isDone(tasks.get(id)))
+    const openBlockerIds = [...new Set([...blockers, ...findHolders(task)])]
     const facts: TaskFacts = {
       openBlockerIds,
       blocked: openBlockerIds.length > 0,

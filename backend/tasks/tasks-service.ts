@@ -1,13 +1,15 @@
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { editPlan } from './edit-plan.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
-import { moveTask, putInStatus } from './move-task.ts'
+import { listResting, moveTask, putInStatus } from './move-task.ts'
 import { requireSeen, TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { resolveTaskNotification } from './task-notification.ts'
@@ -39,6 +41,8 @@ interface TasksService extends Service {
   commitTrailerIn: (cwd: string) => string | null
   /** Returns a new folder for a task whose worktree is gone. Null if the task was deleted. */
   goOn: TaskPlaces['goOn']
+  /** Goes on with tasks that a spent budget has stopped. */
+  continuePaid: () => void
   leaveWorktree: (path: string, reason: string) => void
   noteMerged: (path: string) => void
   /** Adds a comment that is marked as written by an agent. */
@@ -113,6 +117,9 @@ export function createTasksService(
     return workflows
   }
 
+  // With other settings, tasks that wait may be able to go on.
+  backend.onEvent('settings:changed', () => engine.lookEverywhere())
+
   const pulls = followPulls(records, completion)
   let hasBegun = false
   /** Starts the service. That happens with the first request or event, because the database may have to be repaired before. */
@@ -156,16 +163,8 @@ export function createTasksService(
           records.setInterest(from, projectIds)
           return null
         },
-        get_effective_task_settings({ taskId }) {
-          const task = records.get(taskId)
-          // The page also asks for this after settings have changed, and waiting tasks may be able to continue now.
-          engine.look(task.projectId)
-          return settingsOf(task)
-        },
-        get_effective_project_task_settings({ projectId }) {
-          engine.look(projectId)
-          return resolveTaskSettings(settings(), projectId)
-        },
+        get_effective_task_settings: ({ taskId }) => settingsOf(records.get(taskId)),
+        get_effective_project_task_settings: ({ projectId }) => resolveTaskSettings(settings(), projectId),
         ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
         find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
         list_tasks_in_worktree: ({ cwd }) =>
@@ -193,10 +192,8 @@ export function createTasksService(
           }),
         update_task_plan: ({ taskId, markdown, over }) =>
           change(taskId, edit => {
-            const { plan } = edit.get(taskId)
-            requireSeen(plan?.markdown ?? '', over, markdown)
-            const workstreams = plan?.workstreams ?? []
-            edit.update(taskId, { plan: markdown.trim() ? { markdown, workstreams } : null })
+            requireSeen(planText(edit.get(taskId).plan), over, markdown)
+            editPlan(edit, taskId, markdown)
             releaseSlice(edit, taskId)
           }),
         update_task_overrides: ({ taskId, patch }) =>
@@ -209,10 +206,12 @@ export function createTasksService(
           const task = records.get(taskId)
           requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
-          if (isAtWork(task) && task.status !== status) {
+          const listWorking = () =>
+            listResting(records.tasksOf(task.projectId), records.get(taskId), status).filter(isAtWork)
+          // While one agent ends, another may begin on the next part.
+          for (let working = listWorking(); working.length; working = listWorking()) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
-            const end = engine
-              .stop(taskId)
+            const end = Promise.all(working.map(({ id }) => engine.stop(id)))
               .then(() => (isWayBack ? released.clearUp(taskId) : undefined))
               .finally(() => stopping.delete(taskId))
             stopping.set(taskId, end)
@@ -333,6 +332,7 @@ export function createTasksService(
       automations.onChange(begin)
     },
     goOn: (taskId, inPlaceOf) => places.goOn(taskId, inPlaceOf),
+    continuePaid: () => engine.continuePaid(),
     leaveWorktree: (path, reason) => places.leave(path, reason),
     noteMerged(path) {
       const task = findTaskIn(path)

@@ -42,11 +42,11 @@ export function createCommandSuggestions(work: Pick<AgentWork, 'ask'>): Service 
     handlers: {
       async generate_terminal_command_suggestion({ agentId, model, ...request }) {
         // Uses the home folder if the shell's folder was deleted or is on another machine.
-        const folder = request.context.cwd
+        const { cwd: folder, projectRoot: projectRootPath } = request.context
         const cwd = folder && existsSync(folder) ? folder : homedir()
         const prompt = commandPrompt(request)
         return readSuggestedCommand(
-          await work.ask({ agentId, model, cwd, prompt, effort: 'off', maxTurns: 1 }),
+          await work.ask({ agentId, model, cwd, projectRootPath, prompt, effort: 'off', maxTurns: 1 }),
         )
       },
     },

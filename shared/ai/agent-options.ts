@@ -16,6 +16,8 @@ export interface AgentSelectOption {
   /** For permission modes: whether it is hidden in lists, and whether the agent never asks in it. */
   hiddenPermissionMode?: boolean
   autoAcceptPermissionMode?: boolean
+  /** For permission modes: set for the one that "asks first" stands for. */
+  asksFirst?: true
 }
 export type AgentSelectOptions =
   | { type: 'ungrouped'; options: AgentSelectOption[] }

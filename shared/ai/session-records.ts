@@ -101,8 +101,26 @@ export interface ChangedFile {
   oldText: string | null
   newText: string
   toolCallIds: string[]
-  /** This file couldn't be restored with the others. */
+  /** The file changed during the turn, but the agent didn't report that: a command may have done it, or the person. */
+  isUnreported?: boolean
+  /** The file wasn't put back with the others. */
   isLeft?: boolean
+}
+/** A file in which others than the agent may have written, as it differs now from before a turn. */
+export interface UnclearFile extends ChangedFile {
+  /** Digest of the file that the person sees. Their choice counts only for that. */
+  seen: string
+}
+export interface UndoChoice extends Pick<UnclearFile, 'path' | 'seen'> {
+  putsBack: boolean
+}
+/** What an undo of a turn has done. As long as there are unclear files, that is nothing. */
+export interface UndoneFiles {
+  unclear: UnclearFile[]
+  /** How many files are as before the turn again. */
+  restored: number
+  /** The files that still differ. */
+  left: string[]
 }
 export interface TurnFileChanges {
   id: string
@@ -111,6 +129,8 @@ export interface TurnFileChanges {
   totalDeletions: number
   fileList: ChangedFile[]
   completedAtMs: number
+  /** How many other files changed during the turn, if they were too many to be kept. */
+  unlisted?: number
   /** Whether the files were restored. */
   reverted?: boolean
 }
@@ -369,6 +389,8 @@ export interface ThreadGoal {
   /** Turns since the person started or resumed the goal. */
   turnCount?: number
   detail?: string
+  /** The agent waits for something that runs in the background, and is prompted again once that has ended. */
+  waits?: true
   /** The person agreed that the goal exceeds budgets until this time. */
   budgetAgreedUntilMs?: number
 }

@@ -1,6 +1,8 @@
 import { EXPLORER_TREE_IDS } from '../explorer-trees.ts'
 import { DIRECTION, NUMBER, PANE_INPUT, PLACEMENT, TEXT, type ClientToolSpec } from './tool-spec.ts'
 
+const OTHER_TAB = { ...TEXT, description: 'Another tab than the active one, as new_workspace names it.' }
+
 export const WORKSPACE_TOOLS = [
   {
     name: 'open_settings',
@@ -24,10 +26,12 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'new_ai_pane_in_active_tab',
     description: 'Open a new AI assistant pane inside the active workspace tab.',
+    properties: { tab_id: OTHER_TAB },
   },
   {
     name: 'new_terminal_in_active_tab',
     description: 'Open a new terminal pane inside the active workspace tab.',
+    properties: { tab_id: OTHER_TAB },
   },
   {
     name: 'new_workspace',

@@ -13,6 +13,8 @@ import type {
   PendingPlan,
   QuestionAnswers,
   TurnCompletionStats,
+  UndoChoice,
+  UndoneFiles,
 } from '../ai/session-records.ts'
 import type { AiPromptState, AiSessionSettingsUpdate, AiSessionSpec } from '../ai/session-spec.ts'
 import type { AiSessionHistoryEntry, AiThreadSummary } from '../ai/thread-summary.ts'
@@ -104,15 +106,19 @@ interface ThreadCommands {
     AiSessionView
   >
   list_active_ai_prompt_states: Command<null, AiPromptState[]>
-  /** Restores the files that a turn changed. Fails if a file was changed since. */
+  /**
+   * Puts the files that a turn has changed back as they were before. If others may have written in some of them, it does nothing
+   * and returns these files. It is called again then, with the person's choice for each.
+   */
   revert_turn_files: Command<
     {
       cwd: string
       files: { path: string; oldText: string | null }[]
       threadId: string
       turnId: string
+      choices?: UndoChoice[]
     },
-    null
+    UndoneFiles
   >
   /** Reverses the latest undo of a turn, until the thread's next turn. Fails if a file was changed since. */
   redo_turn_files: Command<OfThread<{ turnId: string }>, null>

@@ -136,6 +136,8 @@ export interface GitCommands {
   list_git_remotes: Command<{ cwd: string }, string[]>
   /** The remote to which a branch is pushed. Null if it can't be pushed. */
   get_git_push_remote: Command<{ cwd: string; branch: string }, string | null>
+  /** Makes a remote the one to which branches are pushed. */
+  set_git_push_remote: Command<{ cwd: string; remote: string }, null>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
     GitCommitGraph

@@ -39,6 +39,8 @@ export interface ForgeInstanceProbe {
   instance: string
   /** Why an address is invalid. */
   inputError?: 'empty' | 'insecure' | 'credentials' | 'malformed' | null
+  /** Why the server could not be reached. */
+  reason?: string | null
 }
 
 /** The result of checking a token, which is kept under this id until it is added or discarded. */

@@ -279,6 +279,7 @@ export const COMMAND_RIGHTS = {
   fetch_git_repository: 'allowGitMutations',
   pull_git_repository: 'git',
   pull_git_repository_rebase: 'git',
+  set_git_push_remote: 'git',
   push_git_repository: 'git',
   sync_git_repository: 'git',
   push_git_worktree: 'git',

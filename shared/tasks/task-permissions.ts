@@ -112,6 +112,9 @@ function statusMove(context: TaskActionContext, task: Task, statusId: string): K
   return step ? stepStart(context, task, step) : WRITE
 }
 const isWorking = ({ workflow }: Task) => workflow.state === 'running' || workflow.state === 'awaitingInput'
+/** Whether agents work on the task, or on a part of it if it was split. Moving the task may stop them. */
+const hasAgents = ({ projectTasks }: TaskActionContext, task: Task) =>
+  isWorking(task) || !!projectTasks?.some(part => part.slice && part.parentId === task.id && isWorking(part))
 
 function taskEdit(context: TaskActionContext, task: Task | null | undefined): Keys {
   if (!task) return WRITE
@@ -175,7 +178,7 @@ function statusChange(context: TaskActionContext, statusId: string | undefined):
   const closes = isDoneStatus(statuses, target) && !isDoneStatus(statuses, task.status)
   return join(
     statusMove(context, task, target),
-    isWorking(task) ? stepStart(context, task) : [],
+    hasAgents(context, task) ? stepStart(context, task) : [],
     closes ? unblocked(context, [task.id]) : [],
     closes ? parentEffect(context, task.parentId, { kind: 'closed' }) : [],
   )

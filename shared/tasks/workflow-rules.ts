@@ -33,6 +33,9 @@ export const findStatusByName = (statuses: readonly TaskStatus[], text: string) 
   statuses.find(({ id, label }) => [id, label].some(name => normalizeName(name) === normalizeName(text)))
 export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
   roleOfStatus(statuses, id) === 'done'
+/** Whether the parts of a split task rest while the task itself is in this column. In "Planned", it waits for them already. */
+export const isRestStatus = (statuses: readonly TaskStatus[], id: string) =>
+  ['backlog', 'todo'].includes(roleOfStatus(statuses, id) ?? '')
 
 /** Whether the move completes the task, so that its work has to be dealt with. */
 export const isCompletion = (

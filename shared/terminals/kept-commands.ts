@@ -1,3 +1,5 @@
+import { hideSecretsInText } from '../secret-words.ts'
+
 const MAX_LENGTH = 10_000
 const SECRET =
   /(?:pass(?:word|wd|phrase)?|token|secret|api[_-]?key|access[_-]?key|private[_-]?key)["']?\s*[=:]|--(?:password|token|secret|api-key)\s|authorization["']?\s*:|:\/\/[^/\s:@]*:[^/\s@]+@/i
@@ -6,3 +8,13 @@ const SECRET =
 export function mayBeKept(command: string): boolean {
   return /^\S/.test(command) && command.length <= MAX_LENGTH && !SECRET.test(command)
 }
+
+/**
+ * Describes what was done in a terminal to an agent that the person hasn't shown it to. Leaves out the commands that may not be
+ * kept, with their output.
+ */
+export const describeCommands = (runs: readonly { command: string; output: string }[]): string =>
+  runs
+    .filter(({ command }) => mayBeKept(command))
+    .map(({ command, output }) => `$ ${command}\n${hideSecretsInText(output)}`.trimEnd())
+    .join('\n')

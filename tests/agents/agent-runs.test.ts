@@ -7,6 +7,7 @@ import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { STOPPED } from '@shared/ai/held-prompts.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { quoteWord } from '@system/shells.ts'
@@ -148,6 +149,22 @@ test('the caller of an agent sees what it does and what it asks the person', asy
   expect((await runs())![0]!.outcome).toBeUndefined()
   await backend.invoke('stop_ai_session_thread', { threadId: own.threadId })
   await expect.poll(async () => (await runs())![0]!.outcome).toBe('stopped')
+})
+
+test('"Stop" ends the agents that a thread has called, and their report waits for the person', async () => {
+  await backend.invoke('save_agent_definition', { definition })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('use call_agent {"handle": "reviewer", "message": "long"}')
+  const called = await thread.until(view => view.agentRuns.length === 1 && view.status === 'ready')
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  const stopped = await thread.until(view => view.queuedPrompts.length === 1)
+  expect([stopped.agentRuns[0]!.outcome, stopped.turns.length]).toEqual(['stopped', called.turns.length])
+  expect(stopped.queuedPrompts[0]).toMatchObject({ dispatchError: STOPPED, author: { handle: 'reviewer' } })
+
+  // The person's next word starts the thread again, and then its agent gets the report.
+  await thread.send('say hello')
+  await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
 })
 
 test('a run respects its permissions from the start, and ends with the backend', async () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { errors, page, project, prompt, reopen, said } from '../support/ai-pane.ts'
@@ -19,6 +19,32 @@ test('a prompt with a file is sent, the agent asks before it writes, and its edi
   await expect.poll(() => prompt().innerText()).toBe('thanks')
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => page.getByText('Reverted').count()).toBeGreaterThan(0)
+  expect(errors).toEqual([])
+})
+
+test('an undo shows what others have written in the same file, and the person chooses', async () => {
+  const notes = join(project, 'notes.md')
+  writeFileSync(notes, 'before\n')
+  await prompt().click()
+  await page.keyboard.type('edit notes.md again')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Allow', exact: false }).first().click()
+  const undo = page.getByRole('button', { name: 'Undo', exact: true }).last()
+  await undo.waitFor()
+  appendFileSync(notes, 'mine\n')
+  const dialog = page.getByRole('dialog', { name: 'Which files go back?' })
+  for (const [button, left] of [
+    ['Leave', 'before\nagain\nmine\n'],
+    ['Put back', 'before\n'],
+  ] as const) {
+    await undo.click()
+    await dialog.getByText('mine').waitFor()
+    await dialog.getByRole('button', { name: `${button}: ` }).click()
+    await dialog.getByRole('button', { name: `${button} all` }).click()
+    await expect.poll(() => readFileSync(notes, 'utf8')).toBe(left)
+    await dialog.waitFor({ state: 'detached' })
+  }
+  await page.getByText('1 file as before the turn.').first().waitFor()
   expect(errors).toEqual([])
 })
 

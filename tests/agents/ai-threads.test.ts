@@ -197,7 +197,7 @@ test('four agents work in one project, one of them in a worktree, and the change
   expect((await b!.until(view => view.turns[1]!.fileChanges!.reverted === true)).status).toBe('ready')
 
   writeFileSync(join(project, 'a.md'), 'from 0\nand by hand\n')
-  await expect(revert(a!)).rejects.toThrow('a.md was changed since')
+  expect((await revert(a!)).unclear).toMatchObject([{ path: join(project, 'a.md'), oldText: null }])
   expect(read('a.md')).toBe('from 0\nand by hand\n')
   await revert(c!)
   expect(existsSync(join(project, 'c.md'))).toBe(false)

@@ -1,16 +1,17 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, relative, resolve } from 'node:path'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
-import { makeTestFolder } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
@@ -18,8 +19,10 @@ import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
 const PORT = 8473
 const address = `http://127.0.0.1:${PORT}`
-const folder = makeTestFolder()
-const home = join(folder, 'home')
+// The simulated model finds the agent's folder in the prompt only if its path has no blank.
+const folder = mkdtempSync(join(process.env.ORVO_TRY_AGENTS!, 'run-'))
+// Agents and Orvo name files by their real paths.
+const home = join(toRealPath(folder), 'home')
 const project = join(home, 'shop')
 let model: ChildProcess
 let backend: BackendClient
@@ -38,36 +41,37 @@ const agent = (id: string, args: string[], env: Record<string, string>) => ({
   icon: null,
 })
 
-beforeAll(async () => {
-  model = spawn(process.execPath, [resolve('tests/support/fake-model.mjs'), String(PORT)])
-  await once(model.stdout!, 'data')
-  write(join(project, 'notes.txt'), 'one\n')
-  write(join(home, '.gemini', 'settings.json'), {
-    // In untrusted folders the agent uses no external tools.
-    security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: false } },
-  })
-  write(join(home, '.config', 'opencode', 'opencode.json'), {
-    model: 'fake/fake-large',
-    permission: { edit: 'ask' },
-    provider: {
-      fake: {
-        npm: '@ai-sdk/openai-compatible',
-        options: { baseURL: `${address}/v1`, apiKey: 'none' },
-        models: { 'fake-large': {} },
-      },
-    },
-  })
-  write(
-    join(home, '.codex', 'config.toml'),
-    `model = "gpt-6.2-sol"
+// Apart from the address of the model, the agents have the settings with which they come. Settings that turn off something of their
+// safety would hide what people meet.
+const codexConfig = join(home, '.codex', 'config.toml')
+const codexSettings = `model = "gpt-6.2-sol"
 model_provider = "fake"
 [model_providers.fake]
 name = "Fake"
 base_url = "${address}/v1"
 wire_api = "responses"
 env_key = "OPENAI_API_KEY"
-`,
-  )
+`
+const openCodeConfig = join(home, '.config', 'opencode', 'opencode.json')
+const openCodeSettings = {
+  model: 'fake/fake-large',
+  provider: {
+    fake: {
+      npm: '@ai-sdk/openai-compatible',
+      options: { baseURL: `${address}/v1`, apiKey: 'none' },
+      models: { 'fake-large': {} },
+    },
+  },
+}
+const AGENTS = ['try-opencode', 'try-gemini', 'try-codex-acp']
+
+beforeAll(async () => {
+  model = spawn(process.execPath, [resolve('tests/support/fake-model.mjs'), String(PORT)])
+  await once(model.stdout!, 'data')
+  write(join(project, 'notes.txt'), 'one\n')
+  write(join(home, '.gemini', 'settings.json'), { security: { auth: { selectedType: 'gemini-api-key' } } })
+  write(openCodeConfig, openCodeSettings)
+  write(codexConfig, codexSettings)
   write(join(home, '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
   for (const args of ['init -q -b main', 'add .', 'commit -qm first'])
     execFileSync('git', args.split(' '), { cwd: project, env: { ...process.env, HOME: home } })
@@ -111,37 +115,94 @@ const describeReviewer = (runtime: string): AgentDefinition => ({
   runtime,
 })
 
-test.each(['try-opencode', 'try-gemini'])(
-  '%s reads, asks before it writes, and continues after a restart',
-  async agentId => {
-    const name = `${agentId}.txt`
-    const thread = await ThreadClient.open(backend, { cwd: project, agentId })
-    await thread.send(`read notes.txt\nwrite ${name} hello\nsay All is written.`)
-    const asked = await thread.until(
-      view => view.pendingPermissions.length > 0 || view.status === 'error',
-      90_000,
-    )
-    expect([asked.error, existsSync(join(project, name))]).toEqual([null, false])
-    // The first option allows this call once.
-    await thread.answer(asked.pendingPermissions[0]!.options[0]!.id)
-    const view = await thread.until(({ status }) => ['ready', 'error'].includes(status), 60_000)
-    expect(textOfTurn(view)).toContain('All is written.')
-    expect(readFileSync(join(project, name), 'utf8').trim()).toBe('hello')
-    expect(view.turns.at(-1)!.fileChanges?.fileList.map(({ path }) => path)).toEqual([join(project, name)])
+test.each(AGENTS)('%s reads, asks before it writes, and continues after a restart', async agentId => {
+  const name = `${agentId}.txt`
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode: ASKS_FIRST })
+  await thread.send(`read notes.txt\nwrite ${name} hello\nsay All is written.`)
+  const asked = await thread.until(
+    view => view.pendingPermissions.length > 0 || view.status === 'error',
+    90_000,
+  )
+  expect([asked.error, existsSync(join(project, name))]).toEqual([null, false])
+  // The first option allows this call once.
+  await thread.answer(asked.pendingPermissions[0]!.options[0]!.id)
+  const view = await thread.until(({ status }) => ['ready', 'error'].includes(status), 60_000)
+  expect(textOfTurn(view)).toContain('All is written.')
+  expect(readFileSync(join(project, name), 'utf8').trim()).toBe('hello')
+  expect(view.turns.at(-1)!.fileChanges?.fileList.map(({ path }) => path)).toEqual([join(project, name)])
 
-    await backend.invoke('close_ai_session_thread', { threadId: thread.threadId })
-    await thread.send('say I am still here.')
-    const later = await thread.until(({ status, turns }) => turns.length === 4 && status === 'ready', 60_000)
-    expect([textOfTurn(later).trim(), later.turns.length]).toEqual(['I am still here.', 4])
+  await backend.invoke('close_ai_session_thread', { threadId: thread.threadId })
+  await thread.send('say I am still here.')
+  const later = await thread.until(({ status, turns }) => turns.length === 4 && status === 'ready', 60_000)
+  expect([textOfTurn(later).trim(), later.turns.length]).toEqual(['I am still here.', 4])
+})
+
+const isOver = ({ pendingPermissions, status }: AiSessionView) =>
+  pendingPermissions.length > 0 || ['ready', 'error'].includes(status)
+
+test.each(AGENTS)(
+  '%s asks for a custom agent, also if another mode is chosen in its thread',
+  async runtime => {
+    const tools = usualAgentTools()
+    const definition = { ...describeReviewer(runtime), handle: `${runtime}-asks`, tools }
+    const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+    const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
+    for (const [index, work] of [`write ${runtime}-no.md hello`, `run touch ${runtime}-no.md`].entries()) {
+      await thread.send(work)
+      const asked = await thread.until(view => view.turns.length > index * 2 && isOver(view), 90_000)
+      // Codex lets a command read without asking, and keeps it from writing.
+      const isKept = runtime === 'try-codex-acp' && work.startsWith('run')
+      expect([asked.error, asked.pendingPermissions.length]).toEqual([null, isKept ? 0 : 1])
+      if (isKept) continue
+      const { options, requestId } = asked.pendingPermissions[0]!
+      const { id: optionId } = options.find(({ kind }) => kind.startsWith('reject'))!
+      const answer = {
+        sessionId: thread.threadId,
+        requestId,
+        action: 'decline',
+        optionId,
+        answers: {},
+      } as const
+      await backend.invoke('respond_ai_pending_input', answer)
+      await thread.until(({ status }) => ['ready', 'error'].includes(status), 60_000)
+      const update = { permissionMode: null }
+      await backend.invoke('update_ai_session_settings', { threadId: thread.threadId, update })
+    }
+    expect(existsSync(join(project, `${runtime}-no.md`))).toBe(false)
   },
 )
+
+test("Codex asks as the person's own settings of it say", async () => {
+  const order = async (name: string) => {
+    const thread = await ThreadClient.open(backend, { cwd: project, agentId: 'try-codex-acp' })
+    await thread.send(`write ${name} hello`)
+    const { configOptions, error, pendingPermissions } = await thread.until(isOver, 90_000)
+    const mode = configOptions.find(({ category }) => category === 'mode')?.currentValue
+    return [error, mode, pendingPermissions.length, existsSync(join(project, name))]
+  }
+  expect(await order('usual.txt')).toEqual([null, 'workspace-write', 0, true])
+  write(codexConfig, `sandbox_mode = "read-only"\n${codexSettings}`)
+  expect(await order('careful.txt')).toEqual([null, 'read-only', 1, false])
+  write(codexConfig, codexSettings)
+})
+
+test("a custom agent on OpenCode keeps to the person's own rules", async () => {
+  write(openCodeConfig, { ...openCodeSettings, permission: { bash: { '*': 'allow', 'touch *': 'deny' } } })
+  write(join(project, '.env'), 'KEY=secret\n')
+  const tools = { ...usualAgentTools(), edit: 'allow', execute: 'allow' } as const
+  const definition = { ...describeReviewer('try-opencode'), handle: 'ruled', tools }
+  const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+  const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
+  await thread.send('run touch denied.txt\nread .env')
+  expect((await thread.until(isOver, 90_000)).pendingPermissions).toMatchObject([{ toolTitle: 'read' }])
+  expect(existsSync(join(project, 'denied.txt'))).toBe(false)
+  write(openCodeConfig, openCodeSettings)
+})
 
 /** Has an agent call one of Orvo's tools, and allows that. */
 async function call(agentId: string, mode: 'agent' | 'plan', tool: string, args: object): Promise<string> {
   const thread = await ThreadClient.open(backend, { cwd: project, agentId, mode })
   await thread.send(`call ${tool} ${JSON.stringify(args)}`)
-  const isOver = ({ pendingPermissions, status }: AiSessionView) =>
-    pendingPermissions.length > 0 || ['ready', 'error'].includes(status)
   while ((await thread.until(isOver, 90_000)).pendingPermissions.length) {
     const [asked] = thread.view!.pendingPermissions
     await thread.answer(asked!.options[0]!.id)
@@ -171,99 +232,110 @@ test.each([
   expect([project, blog].map(root => existsSync(join(root, name)))).toEqual([false, false])
 })
 
-test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  'the edits of %s are undone, and other lines stay',
-  async agentId => {
-    const cwd = join(home, `${agentId}-edits`)
-    const notes = join(cwd, 'notes.txt')
-    write(notes, 'one\ntwo\nthree\n')
-    const thread = await ThreadClient.open(backend, { cwd, agentId, permissionMode: 'fullAccess' })
-    await thread.send(
-      'read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nrun echo mine >> notes.txt',
-    )
+/** What agents do in a turn, and the files about which an undo asks. */
+const TURNS: Record<string, [prompt: string, asked: string[]]> = {
+  edits: ['read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nedit web/page.txt one => ONE', []],
+  'carriage returns': ['read windows.txt\nedit windows.txt two => TWO', []],
+  'a whole file': ['read notes.txt\nwrite notes.txt other', []],
+  'a formatter': [
+    'read notes.txt\nedit notes.txt two => TWO\nrun sed -i "s/^/  /" notes.txt web/page.txt',
+    ['notes.txt', 'web/page.txt'],
+  ],
+  'a commit': ['read notes.txt\nedit notes.txt two => TWO\nrun git commit -qam second', []],
+  'a move': ['run mv notes.txt moved.txt', ['moved.txt', 'notes.txt']],
+}
+test.each(AGENTS.flatMap(agentId => Object.keys(TURNS).map(turn => [agentId, turn] as const)))(
+  'after an undo, all files are as before the turn in which %s made %s',
+  async (agentId, turn) => {
+    const [prompt, asked] = TURNS[turn]!
+    const root = toRealPath(join(home, `${agentId}-${turn}`.replaceAll(' ', '-')))
+    const texts = {
+      'notes.txt': 'one\ntwo\nthree\n',
+      'windows.txt': 'one\r\ntwo\r\n',
+      'web/page.txt': 'one\n',
+    }
+    for (const [name, text] of Object.entries(texts)) write(join(root, name), text)
+    for (const args of ['init -q -b main', 'add .', 'commit -qm first'])
+      execFileSync('git', args.split(' '), { cwd: root, env: { ...process.env, HOME: home } })
+    const thread = await ThreadClient.open(backend, { cwd: root, agentId, permissionMode: 'fullAccess' })
+    await thread.send(prompt)
     const view = await thread.until(
       ({ status, turns }) => turns.length === 2 && /ready|error/.test(status),
       90_000,
     )
-    expect(readFileSync(notes, 'utf8')).toBe('one\nTWO\nthree\nmine\n')
-    const { fileChanges, id: turnId } = view.turns.at(-1)!
-    expect(fileChanges).toMatchObject({ filesChanged: 2, totalAdditions: 2, totalDeletions: 1 })
-    await backend.invoke('revert_turn_files', { threadId: thread.threadId, turnId } as never)
-    expect([readFileSync(notes, 'utf8'), existsSync(join(cwd, 'new.txt'))]).toEqual([
-      'one\ntwo\nthree\nmine\n',
-      false,
-    ])
+    const request = { threadId: thread.threadId, turnId: view.turns.at(-1)!.id, cwd: root, files: [] }
+    const { unclear } = await backend.invoke('revert_turn_files', request)
+    const choices = unclear.map(({ path, seen }) => ({ path, seen, putsBack: true }))
+    if (choices.length) await backend.invoke('revert_turn_files', { ...request, choices })
+    const read = (name: string) => readFileSync(join(root, name), 'utf8')
+    expect(Object.fromEntries(Object.keys(texts).map(name => [name, read(name)]))).toEqual(texts)
+    expect([existsSync(join(root, 'new.txt')), existsSync(join(root, 'moved.txt'))]).toEqual([false, false])
+    expect(unclear.map(({ path }) => relative(root, path)).toSorted()).toEqual(asked)
   },
 )
 
-test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  '%s works as a custom agent, with its tools and without disabled ones',
-  async runtime => {
-    const transport: McpTransport = {
-      kind: 'stdio',
-      command: process.execPath,
-      args: [resolve('tests/support/mcp-server.mjs')],
-      env: {},
-    }
-    const settings = (await backend.invoke('get_settings', null)) as AppSettings
-    const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
-    await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
-    const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', {
-      definition: describeReviewer(runtime),
-    })
-    const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
-    await thread.send('call find_book\nsay I have searched.')
-    const view = await thread.until(
-      ({ pendingPermissions, status }) => !!pendingPermissions.length || ['ready', 'error'].includes(status),
-      90_000,
-    )
-    expect([view.provider, view.error, view.pendingPermissions]).toEqual([runtime, null, []])
-    expect(JSON.stringify(view.turns.at(-1))).toContain('find_book says hello')
-    for (const [index, work] of [`write ${runtime}.md hello`, `run touch ${runtime}.md`].entries()) {
-      await thread.send(work)
-      const isOver = ({ status, turns }: AiSessionView) =>
-        turns.length === 4 + index * 2 && /ready|error/.test(status)
-      expect((await thread.until(isOver, 60_000)).pendingPermissions).toEqual([])
-    }
-    expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
-  },
-)
+test.each(AGENTS)('%s works as a custom agent, with its tools and without disabled ones', async runtime => {
+  const transport: McpTransport = {
+    kind: 'stdio',
+    command: process.execPath,
+    args: [resolve('tests/support/mcp-server.mjs')],
+    env: {},
+  }
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const mcpServers = [{ id: 'shelf', name: 'The shelf', transport }]
+  await backend.invoke('save_settings', { settings: { ...settings, mcpServers } })
+  const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', {
+    definition: describeReviewer(runtime),
+  })
+  const thread = await ThreadClient.open(backend, { cwd: project, agentDefinitionId })
+  await thread.send('call find_book\nsay I have searched.')
+  const view = await thread.until(
+    ({ pendingPermissions, status }) => !!pendingPermissions.length || ['ready', 'error'].includes(status),
+    90_000,
+  )
+  expect([view.provider, view.error, view.pendingPermissions]).toEqual([runtime, null, []])
+  expect(JSON.stringify(view.turns.at(-1))).toContain('find_book says hello')
+  for (const [index, work] of [`write ${runtime}.md hello`, `run touch ${runtime}.md`].entries()) {
+    await thread.send(work)
+    const isDone = ({ status, turns }: AiSessionView) =>
+      turns.length === 4 + index * 2 && /ready|error/.test(status)
+    expect((await thread.until(isDone, 60_000)).pendingPermissions).toEqual([])
+  }
+  expect(existsSync(join(project, `${runtime}.md`))).toBe(false)
+})
 
-test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  '%s reviews a task and runs as an automation step, as a custom agent',
-  async runtime => {
-    const definition = { ...describeReviewer(runtime), handle: `${runtime}-reviews` }
-    const { id } = await backend.invoke('save_agent_definition', { definition })
-    const settings = (await backend.invoke('get_settings', null)) as AppSettings
-    const tasks = { generateReviewRecap: false }
-    const choice = { defaultAiProvider: 'scripted', taskReviewProvider: `agent:${id}`, tasks }
-    await backend.invoke('save_settings', { settings: { ...settings, ...choice } as unknown as AppSettings })
-    const draft = { title: runtime, body: '', status: 'todo', size: 'm', parentId: null, attachments: [] }
-    const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
-    const read = async () => (await backend.invoke('get_task', { taskId }))!.task
-    await expect.poll(async () => (await read()).status).toBe('planned')
-    const place = { beforeTaskId: null, afterTaskId: null }
-    await backend.invoke('move_task', { taskId, status: 'implementing', ...place })
-    const end = async () => [(await read()).status, (await read()).workflow.error]
-    await expect.poll(end, { timeout: 60_000 }).toEqual(['humanReview', null])
+test.each(AGENTS)('%s reviews a task and runs as an automation step, as a custom agent', async runtime => {
+  const definition = { ...describeReviewer(runtime), handle: `${runtime}-reviews` }
+  const { id } = await backend.invoke('save_agent_definition', { definition })
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const tasks = { generateReviewRecap: false }
+  const choice = { defaultAiProvider: 'scripted', taskReviewProvider: `agent:${id}`, tasks }
+  await backend.invoke('save_settings', { settings: { ...settings, ...choice } as unknown as AppSettings })
+  const draft = { title: runtime, body: '', status: 'todo', size: 'm', parentId: null, attachments: [] }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const read = async () => (await backend.invoke('get_task', { taskId }))!.task
+  await expect.poll(async () => (await read()).status).toBe('planned')
+  const place = { beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', { taskId, status: 'implementing', ...place })
+  const end = async () => [(await read()).status, (await read()).workflow.error]
+  await expect.poll(end, { timeout: 60_000 }).toEqual(['humanReview', null])
 
-    const automation = { ...newAutomation(projectId), name: runtime, enabled: true }
-    const [trigger, action] = automation.graph.nodes
-    const step = createAutomationNode('runAiPromptAction', { x: 360, y: 120 }, action!.id)
-    Object.assign(step.data, { agentId: `agent:${id}`, projectId, prompt: 'call find_book' })
-    automation.graph.nodes = [trigger!, step]
-    await backend.invoke('add_automation', { automation })
-    const start = { automationId: automation.id, triggerNodeId: trigger!.id, focus: null }
-    await backend.invoke('fire_automation_trigger', start)
-    const ends = async () => (await backend.invoke('list_agent_runs', { agentId: id, limit: 1 }))?.[0]
-    await expect
-      .poll(ends, { timeout: 60_000 })
-      .toMatchObject({ caller: { title: 'An automation' }, outcome: 'done' })
-    const { id: threadId } = (await ends())!
-    const view = await backend.invoke('get_ai_session_view', { threadId })
-    expect(JSON.stringify(view!.turns.at(-1))).toContain('find_book says hello')
-  },
-)
+  const automation = { ...newAutomation(projectId), name: runtime, enabled: true }
+  const [trigger, action] = automation.graph.nodes
+  const step = createAutomationNode('runAiPromptAction', { x: 360, y: 120 }, action!.id)
+  Object.assign(step.data, { agentId: `agent:${id}`, projectId, prompt: 'call find_book' })
+  automation.graph.nodes = [trigger!, step]
+  await backend.invoke('add_automation', { automation })
+  const start = { automationId: automation.id, triggerNodeId: trigger!.id, focus: null }
+  await backend.invoke('fire_automation_trigger', start)
+  const ends = async () => (await backend.invoke('list_agent_runs', { agentId: id, limit: 1 }))?.[0]
+  await expect
+    .poll(ends, { timeout: 60_000 })
+    .toMatchObject({ caller: { title: 'An automation' }, outcome: 'done' })
+  const { id: threadId } = (await ends())!
+  const view = await backend.invoke('get_ai_session_view', { threadId })
+  expect(JSON.stringify(view!.turns.at(-1))).toContain('find_book says hello')
+})
 
 test.each([
   ['try-gemini', 'gemini-2.5-pro'],

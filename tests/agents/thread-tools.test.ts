@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { expect, test } from 'vitest'
 import { toRealPath } from '@system/places.ts'
 import { addLaxAgent, backend, folder, project } from '../support/agent-project.ts'
@@ -14,7 +15,7 @@ test('a thread that an agent begins gets its pictures, and in another project no
   const blog = join(toRealPath(folder), 'blog')
   mkdirSync(blog)
   for (const path of [project, blog]) await backend.invoke('add_project', { path })
-  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'acceptEdits' })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'ask' })
   expect(await use(thread, 'create_thread', { message: 'say hi', pictures: true })).toContain('has a picture')
   const shot = { kind: 'image', name: 'shot.png', mimeType: 'image/png', size: 3 } as const
   await thread.send('say hello', { attachments: [{ ...shot, path: null, dataBase64: 'AQID' }] })
@@ -25,9 +26,9 @@ test('a thread that an agent begins gets its pictures, and in another project no
     return (await backend.invoke('get_ai_session_view', { threadId }))!
   }
   const beside = await begin({})
-  expect(beside).toMatchObject({ cwd: project, permissionMode: 'acceptEdits' })
+  expect(beside).toMatchObject({ cwd: project, permissionMode: 'ask' })
   expect(beside.turns[0]!.items[1]).toMatchObject({ attachment: { name: 'shot.png' } })
-  const elsewhere = { cwd: blog, permissionMode: 'ask', mode: 'plan', model: 'large' }
+  const elsewhere = { cwd: blog, permissionMode: ASKS_FIRST, mode: 'plan', model: 'large' }
   expect(await begin({ projectId: 'blog', mode: 'plan', model: 'large' })).toMatchObject(elsewhere)
   expect(await use(thread, 'create_thread', { message: 'hi', projectId: 'wiki' })).toContain('project, blog')
   expect(await use(thread, 'create_thread', { message: 'hi', model: 'huge' })).toContain('small, large')

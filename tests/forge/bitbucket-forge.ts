@@ -35,10 +35,13 @@ const METHODS: Record<string, MergeMethod> = {
 }
 /** Fields that the forge's official client uses; any other field is an error. */
 const KNOWN = new Set(
-  'title description source destination draft reviewers type message close_source_branch merge_strategy content inline parent state sort fields pagelen q'.split(
+  'title description source destination draft reviewers type message close_source_branch merge_strategy content inline parent state sort fields pagelen q role'.split(
     ' ',
   ),
 )
+
+/** Names of rights as they were before API tokens. Each includes the right to read. */
+const SCOPES = 'account, pullrequest:write, repository:write'
 
 /** Simulates Bitbucket with one repository. It returns shortened commit ids, and has no refs for pull requests. */
 export class BitbucketForge extends ForgeServer {
@@ -202,7 +205,8 @@ export class BitbucketForge extends ForgeServer {
 
   protected async answer({ method, url, text, viewer, response }: Call): Promise<void> {
     const send = (status: number, body: unknown) => {
-      response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))
+      const headers = { 'Content-Type': 'application/json', 'X-OAuth-Scopes': SCOPES }
+      response.writeHead(status, headers).end(JSON.stringify(body))
     }
     if (!viewer) return send(401, { type: 'error', error: { message: 'Token is invalid' } })
     const path = url.pathname.replace(/^\/2\.0/, '')
@@ -211,6 +215,11 @@ export class BitbucketForge extends ForgeServer {
     if (odd) this.faults.push(`${method} ${path}: unknown field ${odd}`)
     if (path === '/user') return send(200, this.account(viewer))
     const repo = `/repositories/${this.fullName}`
+    const slug = this.fullName.split('/')[0]!
+    if (path === '/user/workspaces') return send(200, { values: [{ workspace: { slug } }] })
+    if (path === '/repositories') return send(410, { type: 'error', error: { message: 'Gone' } })
+    if (path === `/repositories/${slug}`)
+      return send(200, { values: [{ uuid: '{app}', full_name: this.fullName, is_private: true }] })
     if (path === `${repo}/effective-default-reviewers`)
       return send(200, { values: this.people.map(login => ({ user: this.account(login) })) })
     if (path === `${repo}/pullrequests` && method === 'GET') {

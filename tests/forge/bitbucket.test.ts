@@ -31,7 +31,8 @@ beforeAll(async () => {
     token: 'token-of-bob',
     username: 'bob@example.test',
   }
-  const { checkId } = await backend.invoke('check_forge_account', { input })
+  const { checkId, missingScopes } = await backend.invoke('check_forge_account', { input })
+  if (missingScopes.length) throw new Error(`The token lacks ${missingScopes.join(', ')}.`)
   await backend.invoke('add_checked_forge_account', { checkId })
 })
 afterAll(async () => {
@@ -49,6 +50,11 @@ test('a pull request without a ref of its own gets its numbers from git', async 
   expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
   const counted = await backend.event('git:pull-request', ({ additions }) => additions === 1)
   expect(counted).toMatchObject({ commits: 1, summary: { changedFiles: 1, checks: 'passing' } })
+})
+
+test('repositories are listed for cloning, workspace by workspace', async () => {
+  const { repositories } = await backend.invoke('list_forge_repositories', { query: null })
+  expect(repositories).toMatchObject([{ fullName: 'acme/app' }])
 })
 
 test('a review, a reply, resolving a thread, and a real merge', async () => {

@@ -87,6 +87,9 @@ export abstract class ForgeServer {
       if (!viewer && (writes || this.isPrivate(url.pathname)))
         return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()
       await this.dawdle()
+      const refusal = writes && viewer ? this.refusePush(repositoryOf(url.pathname), viewer) : null
+      // Git shows only plain text to the person.
+      if (refusal) return void response.writeHead(403, { 'Content-Type': 'text/plain' }).end(refusal)
       return serveGit(this.root, request, response, viewer)
     }
     if (await this.interfere?.(request, response)) return
@@ -105,8 +108,16 @@ export abstract class ForgeServer {
   protected isPrivate(_path: string): boolean {
     return false
   }
+  /** Returns what the forge says to somebody who may not push to a repository, or null if the person may. */
+  protected refusePush(_fullName: string, _viewer: string): string | null {
+    return null
+  }
   protected abstract answer(call: Call): Promise<void>
 }
+
+/** Returns the name of the repository to which a path of git's belongs. */
+const repositoryOf = (path: string) =>
+  decodeURIComponent(path).replace(/^\/|(\.git)?\/(info\/refs|git-[a-z-]+)$/g, '')
 
 function readToken({ headers }: IncomingMessage): string | undefined {
   const given = headers.authorization ?? ''

@@ -67,6 +67,8 @@ const LABELS = [
 
 /** Simulates Gitea and Forgejo with one repository. Requests and responses are checked against the published API description. */
 export class GiteaForge extends ForgeServer {
+  /** For up to half a minute after a push, nothing is mergeable. */
+  isChecking = false
   private readonly api = new ApiDescription(join(import.meta.dirname, 'descriptions', 'gitea-api.json'))
   readonly git: BareRepository
   readonly pulls: GiteaPull[] = []
@@ -148,7 +150,7 @@ export class GiteaForge extends ForgeServer {
       draft: isDraft,
       merged: pull.mergedBy !== undefined,
       ...(pull.mergedBy && { merged_by: this.user(pull.mergedBy), merged_at: pull.updatedAt }),
-      mergeable: isClean && !isDraft,
+      mergeable: isClean && !isDraft && !this.isChecking,
       merge_base: pull.mergeBase,
       html_url: `${this.base}/${this.fullName}/pulls/${pull.number}`,
       user: this.user(pull.author),

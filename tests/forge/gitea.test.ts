@@ -82,6 +82,12 @@ test('changes to a pull request, then a real merge', async () => {
   await backend.invoke('comment_on_pull_request', { ...of, body: 'Done' })
   const { entries } = (await backend.invoke('get_pull_request_timeline', fresh()))!
   expect(entries.map(({ kind }) => kind)).toEqual(expect.arrayContaining(['committed', 'review', 'comment']))
+  forge.isChecking = true
+  await backend.invoke('get_pull_request', fresh())
+  const early = await backend.invoke('get_pull_request_actions', of)
+  expect(early!.mergeBlockedReason).toContain("the check for them isn't over yet")
+  forge.isChecking = false
+  await backend.invoke('get_pull_request', fresh())
   const actions = await backend.invoke('get_pull_request_actions', of)
   expect(actions).toMatchObject({ canMerge: true, mergeMethods: ['squash', 'merge', 'rebase'] })
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }

@@ -311,6 +311,7 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
     base: 'main',
     head: 'dora:small',
     author: 'dora',
+    maintainerCanModify: false,
   })
   const of = ofPull(pull.number)
   const made = await backend.invoke('create_pull_request_worktree', {
@@ -335,6 +336,38 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
   expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
 })
 
+test("a maintainer pushes to a fork that allows it, and is offered another remote where a repository doesn't", async () => {
+  const { forge, sample } = seeded
+  sample.forkRepository('acme/app', 'eve/app')
+  forge.addRepository('eve/app', { parent: repo })
+  const pull = await forge.openPull(repo, {
+    title: 'From a fork',
+    base: 'main',
+    head: 'eve:feature',
+    author: 'eve',
+  })
+  const parentDir = join(sample.root, 'trees')
+  const made = await backend.invoke('create_pull_request_worktree', { ...ofPull(pull.number), parentDir })
+  expect(made.pullRequestPush).toBe('fork')
+  git(made.path, 'commit', '--quiet', '--allow-empty', '--message', 'Help')
+  await backend.invoke('push_git_worktree', { cwd: made.path })
+  const head = git(made.path, 'rev-parse', 'HEAD')
+  const atForge = (name: string, branch: string) => git(join(sample.root, `${name}.git`), 'rev-parse', branch)
+  expect(atForge('eve/app', 'feature')).toBe(head)
+
+  pull.maintainerCanModify = false
+  const clone = await sample.clone(forge.base, 'eve/app', 'of-eve')
+  git(clone, 'remote', 'add', 'mine', `${forge.base}/bob/app.git`)
+  git(clone, 'switch', '--quiet', '--create', 'help')
+  const push = () => backend.invoke('push_git_repository', { cwd: clone, limit: 1 })
+  await expect(push()).rejects.toThrow(
+    "You can't push to origin: Permission to eve/app.git denied to bob. If mine is your fork, push there.",
+  )
+  await backend.invoke('set_git_push_remote', { cwd: clone, remote: 'mine' })
+  await push()
+  expect(atForge('bob/app', 'help')).toBe(git(clone, 'rev-parse', 'HEAD'))
+})
+
 test('a task is completed with a pull request, which it knows afterwards', async () => {
   const rest = { status: null, size: null, parentId: null, attachments: [] }
   const draft = { title: 'Greet people', body: 'Say hello', ...rest }
@@ -355,6 +388,32 @@ test('a task is completed with a pull request, which it knows afterwards', async
   expect(repo.pulls.get(number)).toMatchObject({ title: 'Greet people', draft: true })
   const tied = await backend.invoke('tasks_for_pull_request', { repoFullName: 'acme/app', number })
   expect(tied.map(({ id }) => id)).toEqual([taskId])
+})
+
+test("a task's pull request publishes no unfinished commits of the branch on which the task began", async () => {
+  git(cwd, 'switch', '--quiet', '--force-create', 'redesign', 'main')
+  git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'WIP: my redesign')
+  await backend.invoke('save_settings', { settings: { tasks: { branchPush: 'push' } } as AppSettings })
+  const rest = { body: '', status: null, size: null, parentId: null, attachments: [] }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft: { title: 'Wave', ...rest } })
+  const { worktree } = await backend.invoke('create_task_env', { taskId })
+  writeFileSync(join(worktree.path, 'wave.txt'), 'Wave\n')
+  const preview = async (postCompletionAction: 'openPullRequest' | 'createBranch') => {
+    await backend.invoke('update_task_overrides', {
+      taskId,
+      patch: { postCompletionAction },
+    })
+    return await backend.invoke('preview_task_completion', { taskId })
+  }
+  const refusal = expect.stringContaining('acme/app has no branch redesign')
+  expect(await preview('openPullRequest')).toMatchObject({ refusal })
+  await backend.invoke('complete_task', { taskId })
+  const { task } = (await backend.invoke('get_task', { taskId }))!
+  expect(task.workflow.completion).toMatchObject({ state: 'failed', message: refusal })
+  expect(git(cwd, 'branch', '--remotes', '--contains', 'redesign')).toBe('')
+  const warnings = [expect.stringContaining('“WIP: my redesign”')]
+  expect(await preview('createBranch')).toMatchObject({ refusal: null, warnings })
+  git(cwd, 'switch', '--quiet', 'main')
 })
 
 test('an agent groups the changes by meaning, and the groups are kept after a push', async () => {

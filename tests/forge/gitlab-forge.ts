@@ -60,6 +60,12 @@ export interface MergeRequest {
   labels: string[]
   assignees: string[]
   reviewers: string[]
+  /** Reviewers who have requested changes. */
+  unhappy: Set<string>
+  /** "Delete source branch", which the author can untick. */
+  deletesBranch: boolean
+  /** Whether it is merged as soon as its pipeline has succeeded. */
+  waits: boolean
   approvedBy: Set<string>
   discussions: Discussion[]
   drafts: { id: number; author: string; note: string; position?: Part }[]
@@ -74,7 +80,12 @@ export interface Project {
   path: string
   git: BareRepository
   requests: MergeRequest[]
+  /** Everybody with access. By default, they are developers, who may push to all branches but the protected `main`. */
   people: string[]
+  /** They may also push to `main`, and merge into it. */
+  maintainers: string[]
+  /** The status of the newest pipeline. A project doesn't require its success by default. */
+  pipeline: 'running' | 'success'
   statuses: { id: number; name: string; status: string; allow_failure: boolean }[]
 }
 
@@ -84,6 +95,7 @@ const FIELDS: Record<string, string> = {
   'GET /projects': 'membership order_by per_page page search search_namespaces',
   'GET /users': 'username',
   'GET /merge_requests': LIST,
+  'POST /graphql': 'query variables',
   'GET /projects/:id/merge_requests': LIST,
   'POST /projects/:id/merge_requests': 'title description source_branch target_branch target_project_id',
   'PUT /projects/:id/merge_requests/:iid':
@@ -123,7 +135,16 @@ export class GitLabForge extends ForgeServer {
   }
   addProject(path: string, people: string[]): Project {
     const git = new BareRepository(join(this.root, `${path}.git`))
-    const project: Project = { id: this.projects.length + 1, path, git, requests: [], people, statuses: [] }
+    const project: Project = {
+      id: this.projects.length + 1,
+      path,
+      git,
+      requests: [],
+      people,
+      maintainers: [],
+      pipeline: 'success',
+      statuses: [],
+    }
     this.projects.push(project)
     return project
   }
@@ -141,6 +162,9 @@ export class GitLabForge extends ForgeServer {
       labels: [],
       assignees: [],
       reviewers: [],
+      unhappy: new Set(),
+      deletesBranch: true,
+      waits: false,
       approvedBy: new Set(),
       discussions: [],
       drafts: [],
@@ -168,7 +192,7 @@ export class GitLabForge extends ForgeServer {
     const people = [...this.tokens.values()].map(({ login }) => login)
     return people.find(login => this.user(login).id === id)
   }
-  private async record(project: Project, mr: MergeRequest): Promise<Part> {
+  private async record(project: Project, mr: MergeRequest, viewer = ''): Promise<Part> {
     const { git } = project
     const target = (await git.shaOf(`refs/heads/${mr.target}`))!
     if (mr.state === 'opened') mr.sha = (await git.shaOf(`refs/heads/${mr.source}`)) ?? mr.sha
@@ -205,9 +229,11 @@ export class GitLabForge extends ForgeServer {
       merged_at: mr.mergedAt ?? null,
       closed_at: null,
       changes_count: String((await git.files(base, mr.sha)).length),
-      merge_when_pipeline_succeeds: false,
+      merge_when_pipeline_succeeds: mr.waits,
+      force_remove_source_branch: mr.deletesBranch,
+      head_pipeline: { status: project.pipeline, project_id: project.id, sha: mr.sha },
       diff_refs: { base_sha: base, start_sha: base, head_sha: mr.sha },
-      user: { can_merge: true },
+      user: { can_merge: project.maintainers.includes(viewer) },
     }) as Part
     const fault = shapeFault(RECORDED, answer)
     if (fault) this.faults.push(`Stand-in: merge request${fault}`)
@@ -294,11 +320,29 @@ export class GitLabForge extends ForgeServer {
       })
       return [201, await this.record(project, mr)]
     },
-    'GET /projects/:id/merge_requests/:iid': ({ project, mr }) => this.record(project, mr),
+    'GET /projects/:id/merge_requests/:iid': ({ project, mr, viewer }) => this.record(project, mr, viewer),
+    'GET /projects/:id/merge_requests/:iid/reviewers': ({ mr }) =>
+      mr.reviewers.map(name => ({
+        user: this.user(name),
+        state: mr.unhappy.has(name) ? 'requested_changes' : 'unreviewed',
+      })),
+    'POST /graphql': ({ body, viewer }) => {
+      const { project: path, number } = body.variables as Part
+      const project = this.projects.find(one => one.path === path)
+      const mr = project?.requests.find(({ iid }) => String(iid) === number)
+      const isDeveloper = project?.people.includes(viewer) ?? false
+      const userPermissions = {
+        pushToSourceBranch: isDeveloper,
+        removeSourceBranch: isDeveloper,
+        updateMergeRequest: isDeveloper || mr?.author === viewer,
+      }
+      return { data: { project: { mergeRequest: { userPermissions } } } }
+    },
     'PUT /projects/:id/merge_requests/:iid': async ({ project, mr, body, viewer }) => {
       const words = (value: Value | undefined) => (value as string | undefined)?.split(',') ?? []
+      // Without a paid plan, only the first one is kept.
       const people = (value: Value | undefined) =>
-        (value as Value[]).flatMap(id => (id === 0 ? [] : (this.login(id) ?? [])))
+        (value as Value[]).flatMap(id => (id === 0 ? [] : (this.login(id) ?? []))).slice(0, 1)
       if (body.title && body.title !== mr.title)
         this.tell(mr, viewer, `changed title from **${mr.title}** to **${body.title as string}**`)
       mr.title = (body.title as string) ?? mr.title
@@ -337,11 +381,13 @@ export class GitLabForge extends ForgeServer {
     },
     'POST /projects/:id/merge_requests/:iid/notes': ({ mr, body, viewer }) => {
       const text = body.body as string
-      const isCommand = text.endsWith('/request_changes')
-      if (isCommand) this.tell(mr, viewer, 'requested changes')
-      const rest = text.replace(/\s*\/request_changes$/, '')
-      if (!rest) return [202, { commands_changes: {}, summary: ['Changes requested.'] }]
-      return [201, this.toNote(mr, this.addDiscussion(mr, viewer, rest).notes[0]!)]
+      if (text !== '/request_changes')
+        return [201, this.toNote(mr, this.addDiscussion(mr, viewer, text).notes[0]!)]
+      const summary = (said: string): Answer => [202, { commands_changes: {}, summary: [said] }]
+      if (!mr.reviewers.includes(viewer)) return summary('Could not apply request_changes command.')
+      mr.unhappy.add(viewer)
+      this.tell(mr, viewer, 'requested changes')
+      return summary('Changes requested to the current merge request.')
     },
     'PUT /projects/:id/merge_requests/:iid/notes/:note': ({ mr, params, body }) => {
       const note = mr.discussions.flatMap(({ notes }) => notes).find(({ id }) => id === Number(params.note))!
@@ -419,6 +465,12 @@ export class GitLabForge extends ForgeServer {
     },
     'PUT /projects/:id/merge_requests/:iid/merge': async ({ project, mr, body, viewer }) => {
       await this.record(project, mr)
+      // That is how the real forge refuses somebody who may not push to the target branch.
+      if (!project.maintainers.includes(viewer)) throw new Refusal(401, '401 Unauthorized')
+      if (body.merge_when_pipeline_succeeds && project.pipeline === 'running') {
+        mr.waits = true
+        return await this.record(project, mr, viewer)
+      }
       if (mr.state !== 'opened' || /^draft:/i.test(mr.title)) throw new Refusal(405, '405 Method Not Allowed')
       if (body.sha && body.sha !== mr.sha) throw new Refusal(409, 'SHA does not match HEAD of source branch')
       mr.diffBase = await project.git.mergeBase(mr.target, mr.sha)
@@ -431,7 +483,11 @@ export class GitLabForge extends ForgeServer {
       this.tell(mr, viewer, 'merged')
       if (body.should_remove_source_branch)
         await project.git.git('update-ref', '-d', `refs/heads/${mr.source}`)
-      return await this.record(project, mr)
+      return await this.record(project, mr, viewer)
+    },
+    'POST /projects/:id/merge_requests/:iid/cancel_merge_when_pipeline_succeeds': ({ mr }) => {
+      mr.waits = false
+      return [201, { status: 'success' }]
     },
   }
   private toProject({ id, path }: Project): Part {
@@ -446,7 +502,8 @@ export class GitLabForge extends ForgeServer {
       merge_method: 'merge',
       squash_option: 'default_off',
       remove_source_branch_after_merge: true,
-      permissions: { project_access: { access_level: 30 }, group_access: null },
+      // Empty for people who have access by an invited group.
+      permissions: { project_access: null, group_access: null },
     }
   }
   private async list({ query, viewer }: Asked, projects: Project[]): Promise<Value> {
@@ -466,11 +523,15 @@ export class GitLabForge extends ForgeServer {
     return (await Promise.all(found)).toReversed()
   }
 
+  protected override refusePush(fullName: string, viewer: string): string | null {
+    const isDeveloper = this.projects.find(({ path }) => path === fullName)?.people.includes(viewer)
+    return isDeveloper ? null : 'You are not allowed to push code to this project.'
+  }
   protected override isPrivate(): boolean {
     return true
   }
   protected answer = async ({ method, url, text, token, viewer, response }: Call): Promise<void> => {
-    const path = url.pathname.replace(/^\/api\/v4/, '')
+    const path = url.pathname.replace(/^\/api(\/v4)?/, '')
     const send = (status: number, body: Value) => {
       this.log.push(`${method} ${path} ${status}`)
       response.writeHead(status, { 'Content-Type': 'application/json' })

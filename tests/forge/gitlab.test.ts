@@ -1,6 +1,6 @@
 import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
 import { GitLabForge, type MergeRequest, type Project } from './gitlab-forge.ts'
@@ -123,6 +123,38 @@ test('a review with comments on unchanged lines is posted as a whole, and a refu
   expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
 })
 
+test('changes are requested by whoever can be a reviewer, and nobody else is told so', async () => {
+  const wanted = { title: 'Say fifty in words', source: 'small', author: 'ann' }
+  const other = await forge.openRequest(project, wanted)
+  const submission = {
+    event: 'requestChanges' as const,
+    body: 'Almost',
+    comments: [],
+    commitId: other.sha,
+  }
+  const submit = () => backend.invoke('submit_pull_request_review', { ...of, number: other.iid, submission })
+  // GitLab takes only one reviewer here, and answers with a success all the same.
+  other.reviewers = ['ann']
+  await expect(submit()).rejects.toThrow('Only reviewers can request changes at GitLab')
+  expect([other.discussions, other.drafts]).toEqual([[], []])
+  other.reviewers = []
+  await submit()
+  expect([other.reviewers, [...other.unhappy]]).toEqual([['bob'], ['bob']])
+})
+
+test('a developer corrects a merge request without the right to merge it', async () => {
+  const parentDir = join(sample.root, 'trees')
+  const { path, pullRequestPush } = await backend.invoke('create_pull_request_worktree', { ...of, parentDir })
+  expect(pullRequestPush).toBe('upstream')
+  expect((await backend.invoke('get_pull_request_actions', of))!.mergeBlockedReason).toContain(
+    'may not merge',
+  )
+  sample.git(relative(sample.root, path), 'commit', '--quiet', '--allow-empty', '--message', 'Correct it')
+  await backend.invoke('push_git_worktree', { cwd: path })
+  expect(await project.git.git('log', '-1', '--format=%s', 'feature')).toBe('Correct it')
+  await backend.invoke('get_pull_request', fresh())
+})
+
 test('a review publishes neither drafts begun at the forge nor those of a review that broke off', async () => {
   const submit = (...bodies: string[]) => {
     const comments = bodies.map(body => ({ path: 'app.txt', side: 'RIGHT' as const, line: 20, body }))
@@ -191,6 +223,25 @@ test("git push and pull work with the account, and git's credential helper never
   expect(readFileSync(told, 'utf8')).toContain('get')
   expect(readFileSync(told, 'utf8')).not.toContain('glpat')
   sample.git('app', 'switch', '--quiet', 'main')
+})
+
+test('a merge can wait for the pipeline, also where that is no condition', async () => {
+  Object.assign(project, { maintainers: ['bob'], pipeline: 'running' })
+  mr.deletesBranch = false
+  await backend.invoke('get_pull_request', fresh())
+  const actions = await backend.invoke('get_pull_request_actions', of)
+  expect(actions).toMatchObject({
+    canMerge: true,
+    canEnableAutoMerge: true,
+    deleteBranchOnMergeDefault: false,
+    mergeConfirmation: { description: expect.stringContaining('checks are still running') },
+  })
+  const request = { method: 'merge' as const, commitTitle: '', commitMessage: '', deleteBranch: false }
+  await backend.invoke('enable_pull_request_auto_merge', { ...of, request: { ...request, headSha: mr.sha } })
+  expect([mr.state, mr.waits]).toEqual(['opened', true])
+  await backend.invoke('disable_pull_request_auto_merge', of)
+  expect(mr.waits).toBe(false)
+  project.pipeline = 'success'
 })
 
 test('a real merge', async () => {

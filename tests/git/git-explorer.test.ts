@@ -76,6 +76,20 @@ test('the explorer pushes commits and switches the branch', async () => {
   await page.getByRole('menuitem', { name: 'Stage change' }).click()
   await expect.poll(() => git(shop, 'diff', '--cached', '--name-only').trim()).toBe('b.ts')
 
+  // A menu that is opened by key refers to the marked change, not to the one in the middle of the diff.
+  await page.getByRole('button', { name: 'Unstage all changes' }).waitFor()
+  await expect.poll(() => changes.getByText('more', { exact: true }).count()).toBe(2)
+  const staged = () => git(shop, 'diff', '--cached', '--name-only').trim().split('\n')
+  await changes.focus()
+  await page.keyboard.press('Alt+Shift+N')
+  const marked = changes.locator('[data-subject]')
+  const path = (await marked.getAttribute('data-subject'))!
+  const wasStaged = staged().includes(path)
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: wasStaged ? 'Unstage change' : 'Stage change' }).click()
+  await expect.poll(() => staged().includes(path)).toBe(!wasStaged)
+  git(shop, 'reset', '-q')
+
   // Another repository at the same place is asked about, in the explorer and the pane.
   const trust = page.getByRole('button', { name: 'Trust shop' })
   cpSync(join(shop, '.git'), join(folder, 'other'), { recursive: true })

@@ -22,6 +22,7 @@ beforeEach(() => {
   shop = join(folder, 'shop')
   put(join(folder, '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
   put(join(shop, 'package.json'), '{}')
+  put(join(shop, 'package-lock.json'), '{}')
   put(join(shop, '.gitignore'), 'node_modules\n')
   shell('git init -q -b main && git add . && git commit -qm first', shop)
   backend = new BackendClient(join(folder, 'data'), { HOME: folder })

@@ -1,5 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join, resolve } from 'node:path'
+import { isRunning } from '@system/processes.ts'
+import { sendSignal } from '@system/runs.ts'
 
 const root = resolve(import.meta.dirname, '..', '..')
 
@@ -66,13 +68,8 @@ export function watchPerson(home: string): () => void {
   const before = read()
   return () => {
     const pids = (readOrNull(join(home, THEIRS)) ?? '').split('\n').filter(Boolean).map(Number)
-    const ended = pids.filter(pid => {
-      try {
-        return !process.kill(pid, 'SIGKILL')
-      } catch {
-        return true
-      }
-    })
+    const ended = pids.filter(pid => !isRunning(pid))
+    for (const pid of pids) sendSignal(pid, 'SIGKILL')
     for (const name of [THEIRS, '.service']) rmSync(join(home, name), { force: true })
     if (ended.length) throw new Error(`The application has ended ${ended.length} programs of the person.`)
     const after = read()

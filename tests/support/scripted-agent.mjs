@@ -1,11 +1,11 @@
 #!/usr/bin/env node
 // An agent without a model. It uses the real protocol, and the prompt's first word selects what it does. ORVO_SCRIPTED_STEP_MS
 // slows it down; ORVO_SCRIPTED_MODE is its permission mode until another is chosen; ORVO_SCRIPTED_SIGN_IN names a file without
-// which it requires a sign-in (`--login` creates it).
+// which it requires a sign-in (`--login` creates it). ORVO_SCRIPTED_RECORD names a file to which it adds what it gets, as JSON.
 import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
@@ -15,6 +15,7 @@ import { faults } from './scripted-faults.mjs'
 
 const {
   ORVO_SCRIPTED_MODE: usualMode = 'ask',
+  ORVO_SCRIPTED_RECORD: record,
   ORVO_SCRIPTED_SIGN_IN: signIn,
   ORVO_SCRIPTED_STEP_MS: stepMs = '300',
 } = process.env
@@ -530,6 +531,11 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   const session = sessions.get(sessionId)
   if (!session) throw RequestError.resourceNotFound(sessionId)
   session.stopped = false
+  if (record) {
+    const texts = blocks.flatMap(({ text }) => text ?? [])
+    const { cwd, mode, model } = session
+    appendFileSync(record, `${JSON.stringify({ cwd, mode, model, texts })}\n`)
+  }
   // The application's own instructions come before the person's text.
   const said = blocks.findLast(({ type }) => type === 'text')?.text ?? ''
   const isKnown = order => Object.hasOwn(scenes, order.trim().split(/\s+/)[0])

@@ -66,7 +66,7 @@ export class ThreadClient {
   /** Applies the events that were received since the last call. */
   follow(): AiSessionView {
     for (const { event, payload } of this.backend.events.slice(this.next)) {
-      if ((payload as { threadId?: string }).threadId !== this.threadId) continue
+      if ((payload as { threadId?: string } | null)?.threadId !== this.threadId) continue
       if (event === 'ai-session-view:changed') {
         const { view } = payload as { view: AiSessionView }
         if (shouldReplaceSessionView(this.view, view)) this.view = view

@@ -251,3 +251,45 @@ test('a task shows "Not merged" when its agent goes on working after the merge',
     await removeFolder(folder)
   }
 })
+
+test('a card that slides under the pointer ignores the second press of a double click', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs') }
+  const settings = { defaultAiProvider: 'scripted' } as Partial<AppSettings>
+  const app = await openApp({ folder, env, settings, projects: [path] })
+  const { page } = app
+  try {
+    await page.evaluate(async () => {
+      const invoke = (name: string, payload?: object) => window.sidecar!.invoke(name, payload)
+      const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+      for (const title of ['First', 'Second']) {
+        const draft = { title, body: '', status: 'planned', size: 's', parentId: null, attachments: [] }
+        await invoke('create_task', { projectId: data.projects[0]!.id, draft })
+      }
+    })
+    await page.getByRole('tab', { name: 'Scripts' }).click()
+    await page.keyboard.press('Control+k')
+    await page.locator('input[role=combobox]').fill('view all tasks')
+    await page.getByRole('option', { name: 'View all tasks shop' }).click()
+    const start = page.getByRole('group', { name: '#1 First' }).getByRole('button')
+    await start.hover()
+    const { x, y, width, height } = (await start.boundingBox())!
+    const place = { x: x + width / 2, y: y + height / 2 }
+    const buttonThere = () =>
+      page.evaluate(({ x, y }) => document.elementFromPoint(x, y)?.closest('button')?.textContent, place)
+    // Looks in the very frame in which the second card takes the place of the first.
+    const atOnce = page.evaluate(async ({ x, y }) => {
+      const cards = document.querySelector('[data-task-column=planned]')!
+      while (cards.querySelectorAll('[data-task-card]').length > 1) await new Promise(requestAnimationFrame)
+      return document.elementFromPoint(x, y)?.closest('button')?.textContent
+    }, place)
+    await page.mouse.click(place.x, place.y)
+    expect(await atOnce).toBeUndefined()
+    await expect.poll(buttonThere).toContain('Start implementation')
+  } finally {
+    await app.quit()
+    await removeFolder(folder)
+  }
+})

@@ -35,6 +35,13 @@ export const toolOfKind = (kind: string | null | undefined): RuntimeTool | undef
 export const toolsThatAreOff = (tools: AgentToolPolicy): RuntimeTool[] =>
   (['read', 'edit', 'execute', 'web'] as const).filter(tool => tools[tool] === 'off')
 
+/**
+ * Tells if an agent's program has to ask before it uses a tool. The agent's rules are applied at that moment, so the program may
+ * not skip asking.
+ */
+export const mustAskFirst = ({ edit, execute }: AgentToolPolicy): boolean =>
+  edit !== 'allow' || execute !== 'allow'
+
 export const takenTools = (rules: AgentRules): TakenTool[] => [
   ...toolsThatAreOff(rules),
   ...(rules.withoutSkills ? (['skills'] as const) : []),

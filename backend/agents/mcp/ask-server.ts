@@ -99,7 +99,7 @@ async function askAddress(
   }
 }
 
-export const withToken = (
+const withToken = (
   headers: Record<string, string>,
   token: string | null | undefined,
 ): Record<string, string> => (token ? { ...headers, Authorization: `Bearer ${token}` } : headers)

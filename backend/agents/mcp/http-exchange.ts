@@ -1,3 +1,5 @@
+import { sendRequest } from '../../network.ts'
+
 const MAX_ANSWER = 8 * 1024 * 1024
 const PROTOCOL = '2025-06-18'
 
@@ -66,7 +68,7 @@ export class HttpExchange {
   ) {}
 
   private async post(message: object): Promise<Response> {
-    const response = await fetch(this.url, {
+    const response = await sendRequest(this.url, {
       method: 'POST',
       // Redirects aren't followed, because another server would get the keys.
       redirect: 'manual',
@@ -111,6 +113,6 @@ export class HttpExchange {
     if (!this.session) return
     const headers = { ...this.headers, 'mcp-session-id': this.session }
     const signal = AbortSignal.timeout(5000)
-    fetch(this.url, { method: 'DELETE', redirect: 'manual', headers, signal }).catch(() => {})
+    sendRequest(this.url, { method: 'DELETE', redirect: 'manual', headers, signal }).catch(() => {})
   }
 }

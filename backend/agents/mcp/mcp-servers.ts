@@ -9,8 +9,9 @@ import { Secrets } from '../../storage/secrets.ts'
 import type { Backend, Handlers } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
-import { askServer, withToken } from './ask-server.ts'
+import { askServer } from './ask-server.ts'
 import { SignInNeeded } from './http-exchange.ts'
+import { SignedAddresses } from './signed-address.ts'
 import { McpSignIns } from './sign-in.ts'
 
 const STATUS_KIND = 'mcp-status'
@@ -40,6 +41,7 @@ const toPairs = (map: Record<string, string>) => Object.entries(map).map(([name,
 export class McpServers {
   readonly signIns: McpSignIns
   private readonly running = new Map<string, Promise<McpStatusRecord>>()
+  private readonly addresses = new SignedAddresses()
   private readonly waiting: (() => void)[] = []
   private atWork = 0
 
@@ -147,22 +149,26 @@ export class McpServers {
     if (known && age < (isWorking ? FRESH_MS : RETRY_MS)) return isWorking
     const checking = this.check(server)
     if (isWorking && age < TRUSTED_MS) return true
+    // A server that worked last time may need long to start. Without it, the agent would lack its tools for as long as it runs.
+    if (isWorking) return (await checking).status.kind === 'connected'
     const late = new Promise<null>(done => setTimeout(done, known ? DOUBT_MS : WAIT_MS, null).unref())
     return (await Promise.race([checking, late]))?.status.kind === 'connected'
   }
   /**
    * Describes a server for agents. Its id is used as its name, because the rules know it by that, and every agent can write it.
    */
-  private async describe({ id, transport }: McpServer): Promise<AgentMcpServer> {
+  private async describe(server: McpServer): Promise<AgentMcpServer> {
+    const { id, transport } = server
     if (transport.kind === 'stdio')
       return { name: id, command: transport.command, args: transport.args, env: toPairs(transport.env) }
-    const token = await this.signIns.getToken(id, transport.url)
-    return {
-      type: 'http',
-      name: id,
-      url: transport.url,
-      headers: toPairs(withToken(transport.headers, token)),
-    }
+    const { headers, url } = transport
+    if (!this.isSignedIn(server)) return { type: 'http', name: id, url, headers: toPairs(headers) }
+    return await this.addresses.offer(id, {
+      url,
+      headers,
+      getToken: () => this.signIns.getToken(id, url),
+      onRefused: () => void this.check(server),
+    })
   }
 
   private findSignIn(id: string): { server: McpServer; url: string } {

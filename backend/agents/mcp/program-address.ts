@@ -11,6 +11,12 @@ import { AgentProcess } from '../agent-process.ts'
 
 const INTERNAL_ERROR = -32603
 const digest = (text = '') => createHash('sha256').update(text).digest()
+/**
+ * Tells if an agent has sent a request, which has the key. Requests with an Origin header are refused: only browsers send it, and no
+ * web page may use these servers.
+ */
+export const isFromAgent = ({ headers: { authorization, origin } }: IncomingMessage, key: string): boolean =>
+  !origin && timingSafeEqual(digest(authorization), digest(key))
 
 /**
  * Runs an MCP server that is a program, and offers it at an address on localhost. For agents that don't start such programs
@@ -36,10 +42,7 @@ export async function offerAtAddress(
 
   const key = `Bearer ${randomBytes(24).toString('hex')}`
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { authorization, origin } = request.headers
-    // Refuses requests with an Origin header, which only browsers send. No web page may use this server.
-    if (origin || !timingSafeEqual(digest(authorization), digest(key)))
-      return void response.writeHead(401).end()
+    if (!isFromAgent(request, key)) return void response.writeHead(401).end()
     if (request.method !== 'POST') return void response.writeHead(405).end()
     const {
       id,

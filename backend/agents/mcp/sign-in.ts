@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { sendRequest } from '../../network.ts'
 import type { Secrets } from '../../storage/secrets.ts'
 import { readWhole } from './http-exchange.ts'
 
@@ -41,7 +42,7 @@ function checkAddress(address: unknown): string {
 }
 async function ask(address: string, { signal, ...init }: RequestInit = {}): Promise<Fields> {
   const late = AbortSignal.timeout(ANSWER_MS)
-  const response = await fetch(checkAddress(address), {
+  const response = await sendRequest(checkAddress(address), {
     redirect: 'error',
     signal: signal ? AbortSignal.any([late, signal]) : late,
     ...init,

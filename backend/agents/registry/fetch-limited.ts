@@ -1,3 +1,5 @@
+import { sendRequest } from '../../network.ts'
+
 /**
  * Fetches a file and returns its parts as they arrive. Throws once there are more than `maxBytes`: an answer without end would
  * otherwise fill the memory or the disk.
@@ -8,7 +10,7 @@ export async function* fetchLimited(
   signal: AbortSignal,
 ): AsyncGenerator<Uint8Array, void> {
   // Some servers would otherwise have an archive unpacked on arrival, and its checksum would be another one.
-  const response = await fetch(address, { signal, headers: { 'accept-encoding': 'identity' } })
+  const response = await sendRequest(address, { signal, headers: { 'accept-encoding': 'identity' } })
   if (!response.ok || !response.body) throw new Error(`the server answered with ${response.status}`)
   if (new URL(response.url).protocol !== new URL(address).protocol)
     throw new Error('the server led to an address that isn’t safe')

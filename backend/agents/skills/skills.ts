@@ -93,6 +93,14 @@ export class Skills {
       })
     })
   }
+  /**
+   * Returns the skills that were made in Orvo for all projects or this one. Agent programs don't look where these lie, so threads
+   * have to be told of them.
+   */
+  listOwn(projectId: string | undefined): Skill[] {
+    const isHere = ({ source }: Skill) => source.kind === 'global' || source.projectId === projectId
+    return this.list().filter(skill => !skill.readOnly && isHere(skill))
+  }
   private find(path: string): Skill {
     const skill = this.list().find(({ skillMdPath }) => skillMdPath === path)
     if (!skill) throw new Error('This skill no longer exists.')

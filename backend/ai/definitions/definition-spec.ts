@@ -2,10 +2,12 @@ import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
-import { toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
+import { mustAskFirst, toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
+import { describeSkills } from '../general-brief.ts'
 
 interface Place {
   root: string
@@ -38,11 +40,7 @@ function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, plac
       ? `These instructions take the place of any that you were given before:\n\n${instructions}`
       : instructions,
     off.length && `You may not ${off.join(', nor ')}. Don't try: it ends your work.`,
-    known.length &&
-      [
-        'You have these skills. Before you do what one is for, read its file:',
-        ...known.map(({ description, name, skillMdPath }) => `- ${name} (${skillMdPath}): ${description}`),
-      ].join('\n'),
+    describeSkills(known),
   ]
     .filter(Boolean)
     .join('\n\n')
@@ -64,15 +62,12 @@ export function specOfDefinition(
 ): Pick<AiSessionSpec, 'agentId' | 'model' | 'effort' | 'speed' | 'permissionMode' | 'systemPrompt'> {
   const { effort, model, runtime, speed } = agent
   const tools = effectiveTools(agent)
-  const isFree = tools.edit === 'allow' && tools.execute === 'allow'
   return {
     agentId: programOf(agent, usual.agentId),
     model: model ?? (runtime ? null : usual.model),
     effort: effort ?? null,
     speed: speed ?? null,
-    // Permission mode "default" makes the agent ask before it uses a tool. Its rules are applied at that moment, so it may not
-    // skip asking.
-    permissionMode: isFree ? null : 'default',
+    permissionMode: mustAskFirst(tools) ? ASKS_FIRST : null,
     systemPrompt: describeJob(agent, definitions, place) || null,
   }
 }

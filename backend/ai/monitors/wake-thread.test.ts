@@ -12,7 +12,8 @@ test('with a spent budget no agent is woken, and the latest event of each monito
   const view = { queuedPrompts: [] as QueuedPrompt[], turns: [] }
   const send = vi.fn()
   const agent = { account: 'scripted' }
-  const thread = { send, agent, record: { view, change: (work: (known: typeof view) => void) => work(view) } }
+  const change = (work: (known: typeof view) => void) => work(view)
+  const thread = { send, agent, record: { view, details: {}, change } }
   const threads = { find: () => thread } as unknown as Threads
   const wake = (monitorId: string, label: string): MonitorWake => ({
     kind: 'fired',

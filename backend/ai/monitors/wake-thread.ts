@@ -1,10 +1,11 @@
 import { FROM_LONG_CHAIN, WOKEN_OFTEN } from '@shared/ai/held-prompts.ts'
 import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { causeOf, longest, newChain } from '../../automations/chains.ts'
-import { chainFrom, fromAgent } from '../from-agent.ts'
+import { chainFrom, findStop, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
 import type { Thread } from '../thread.ts'
 import type { Threads } from '../threads.ts'
@@ -46,18 +47,22 @@ function chainTo(threads: Threads, { record }: Thread, source: MonitorSource): A
 }
 
 /** Returns why an event doesn't wake its agent, if that is so. */
-function findRefusal({ agent, record }: Thread, checkBudget: (agentId: string) => void): string | undefined {
+function findRefusal(
+  { agent, record }: Thread,
+  author: TurnAuthor,
+  checkBudget: (agentId: string) => void,
+): string | undefined {
   try {
     checkBudget(agent.account)
   } catch {
     return BUDGET_SPENT
   }
-  return countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined
+  return findStop(record, author) ?? (countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined)
 }
 
 /**
- * Sends the event of a monitor to its thread, as a prompt. If the budget is spent or the agent was woken too often, the prompt
- * stays in the queue until the person sends it.
+ * Sends the event of a monitor to its thread, as a prompt. If the budget is spent, the person has stopped the thread, or the agent
+ * was woken too often, the prompt stays in the queue until the person sends it.
  */
 export function wakeThread(
   threads: Threads,
@@ -74,7 +79,7 @@ export function wakeThread(
   const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
   const prompt = `${what}: ${wake.label}${check}${details}`
   const author = { kind: 'monitor' as const, label: wake.label, wakes: [wake] }
-  const refusal = findRefusal(thread, checkBudget)
+  const refusal = findRefusal(thread, author, checkBudget)
   const shown = refusal === WOKEN_OFTEN ? PAUSED : WHAT[wake.kind]
   const request = { prompt, displayText: `${shown}: ${wake.label}`, recordHistory: false }
   if (refusal) {

@@ -202,7 +202,7 @@ export function createThreadTools(
       required: ['message'],
       async run(callerId, args) {
         const message = readText(args, 'message')
-        const { record, rights } = threads.get(callerId)
+        const { agent: program, record, rights } = threads.get(callerId)
         const { agent, effort, provider, ...view } = record.view
         const pictures = findPictures(callerId, args.pictures)
         const project = trimmedText(args.projectId) ? findProject(trimmedText(args.projectId)) : null
@@ -216,6 +216,8 @@ export function createThreadTools(
         const own = known
           ? specOfDefinition(definitions, known, { agentId: provider, model }, { root: place.cwd })
           : null
+        const permissionMode = modeForOther(rights, isElsewhere)
+        program.session?.options.requireAsking(permissionMode)
         const spec = {
           agentId: provider,
           cwd: place.cwd,
@@ -223,7 +225,7 @@ export function createThreadTools(
           model,
           effort,
           mode,
-          permissionMode: modeForOther(rights, isElsewhere),
+          permissionMode,
           ...(agent && { systemPrompt: own?.systemPrompt ?? record.details.systemPrompt }),
           label,
           threadId: randomUUID(),
@@ -259,7 +261,7 @@ export function createThreadTools(
         const thread = find(callerId, threadId)
         const stopped = thread.isWorking
         const hadGoal = thread.record.view.goal?.status === 'active'
-        thread.stop(pauseGoal !== false)
+        thread.stop(pauseGoal !== false, false)
         return { stopped, goalPaused: hadGoal && pauseGoal !== false }
       },
     },

@@ -1,9 +1,11 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { toRealPath } from '@system/places.ts'
+import { trustRepository } from '../../git/trust.ts'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
 import { TurnFiles } from './turn-files.ts'
@@ -15,38 +17,67 @@ export let root: string
 export let database: Database
 export let files: TurnFiles
 export const path = (name: string) => join(root, name)
-export const write = (name: string, text: string | Uint8Array) => writeFileSync(path(name), text)
 export const read = (name: string) => readFileSync(path(name), 'utf8')
-export const note = (toolId: string, name: string, ended: boolean, diff?: Omit<FileDiff, 'path'>) =>
-  files.note({
+export function write(name: string, text: string | Uint8Array): void {
+  mkdirSync(dirname(path(name)), { recursive: true })
+  writeFileSync(path(name), text)
+}
+export const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
+    cwd: root,
+    encoding: 'utf8',
+  })
+export function commit(): void {
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'First')
+  trustRepository(root)
+}
+/** Records the files of another thread's turn, whose agent may work in another folder. */
+export const openThread = (threadId: string, cwd = root) =>
+  new TurnFiles(
+    () => database,
+    threadId,
+    () => cwd,
+  )
+
+export const note = (
+  toolId: string,
+  name: string,
+  ended: boolean,
+  diff?: Omit<FileDiff, 'path'>,
+  by = files,
+) =>
+  by.note({
     toolId,
     kind: 'edit',
     paths: [path(name)],
     diffs: diff ? [{ path: path(name), ...diff }] : [],
     ended,
   })
-/** The agent writes a file, or deletes it if `newText` is null, and reports both texts. */
-export function edit(toolId: string, name: string, newText: string | null): void {
+/** An agent writes a file, or deletes it if `newText` is null, and reports both texts. */
+export function edit(toolId: string, name: string, newText: string | null, by = files): void {
   const oldText = existsSync(path(name)) ? read(name) : null
-  note(toolId, name, false, { oldText, newText: newText ?? '' })
+  note(toolId, name, false, { oldText, newText: newText ?? '' }, by)
   if (newText === null) rmSync(path(name))
   else write(name, newText)
-  note(toolId, name, true)
+  note(toolId, name, true, undefined, by)
 }
-/** The agent asks for permission. */
-export const wait = (toolId: string) =>
-  files.note({ toolId, kind: null, paths: [], diffs: [], ended: false, waits: true })
+/** An agent runs a command, and doesn't report what that changes. */
+export function run(command: () => void, by = files): void {
+  const call = { toolId: `command-${Math.random()}`, kind: 'execute', paths: [], diffs: [] }
+  by.note({ ...call, ended: false })
+  command()
+  by.note({ ...call, ended: true })
+}
+
 beforeEach(() => {
   folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-files-')))
   root = join(folder, 'project')
   mkdirSync(root)
   vi.stubEnv('ORVO_DATA', join(folder, 'data'))
   database = openDatabase(join(folder, 'data'), migrations, () => {})
-  files = new TurnFiles(
-    () => database,
-    'thread',
-    () => root,
-  )
+  files = openThread('thread')
   files.begin('turn')
 })
 afterEach(() => {

@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, type Stats, statSync } from 'node:fs'
 
-/** Size above which a file's content isn't kept, but only its digest. Changes of such a file can't be undone. */
+/** Size above which a file's content isn't kept. Changes of such a file can't be undone. */
 export const MAX_KEPT = 10 * 1024 * 1024
 /** Stands for the digest and the stamp of a file that doesn't exist. */
 export const NO_FILE = 'none'
+const LARGE = 'large:'
 
 export interface FileState {
   /** Content of the file. Null if it doesn't exist or is too large. */
@@ -12,29 +13,35 @@ export interface FileState {
   isLarge: boolean
   digest: string
   mode?: number
-  changedMs?: number
-  /** When the file was created. Some file systems don't know that. */
-  bornMs?: number
 }
 
 export const digestOf = (bytes: Buffer | null): string =>
   bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
+export const toFileState = (bytes: Buffer | null): FileState => ({
+  bytes,
+  isLarge: false,
+  digest: digestOf(bytes),
+})
+/** State of a file that can't be given back. */
+export const NOT_KEPT: FileState = { bytes: null, isLarge: true, digest: LARGE }
 
 /** Reads a file. Returns undefined for folders and everything else that isn't a file. */
-export function readFileState(path: string): FileState | undefined {
+export function readFileState(path: string, maxBytes = MAX_KEPT): FileState | undefined {
   try {
     const found = statSync(path)
     if (!found.isFile()) return undefined
-    const { birthtimeMs: bornMs, mode, mtimeMs: changedMs, size } = found
-    const common = { mode: mode & 0o7777, changedMs, bornMs }
-    if (size > MAX_KEPT)
-      return { ...common, bytes: null, isLarge: true, digest: `large:${size}:${changedMs}` }
-    const bytes = readFileSync(path)
-    return { ...common, bytes, isLarge: false, digest: digestOf(bytes) }
+    const mode = found.mode & 0o7777
+    if (found.size > maxBytes)
+      return { mode, bytes: null, isLarge: true, digest: `${LARGE}${found.size}:${found.mtimeMs}` }
+    return { mode, ...toFileState(readFileSync(path)) }
   } catch (error) {
     const isGone = ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)
-    return isGone ? { bytes: null, isLarge: false, digest: NO_FILE } : undefined
+    return isGone ? toFileState(null) : undefined
   }
+}
+/** Tells if a file is as it was when its digest was made. */
+export function isAsBefore(path: string, digest: string): boolean {
+  return readFileState(path, digest.startsWith(LARGE) ? -1 : MAX_KEPT)?.digest === digest
 }
 
 const stampOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`

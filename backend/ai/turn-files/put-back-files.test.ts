@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { AiTurn, FileDiff } from '@shared/ai/session-records.ts'
+import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { readFileState } from './file-state.ts'
 import { putBackFiles } from './put-back-files.ts'
@@ -22,26 +22,30 @@ import { ThreadFiles } from './thread-files.ts'
 import { settleUndos } from './turn-files.ts'
 import { database, edit, files, folder, note, path, read, root, write } from './fake-turn.ts'
 
-test('a partial undo can be reverted', async () => {
+test('a thread tells which files an undo has left, and brings the others back', async () => {
   const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
   const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
   const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
   thread.begin('turn')
-  const report = (toolId: string, name: string, diff: Omit<FileDiff, 'path'>) =>
+  const report = (name: string, ended: boolean) =>
     thread.note({
-      toolId,
+      toolId: name,
       kind: 'edit',
       paths: [path(name)],
-      diffs: [{ path: path(name), ...diff }],
-      ended: true,
+      diffs: [{ path: path(name), oldText: 'line', newText: 'LINE' }],
+      ended,
     })
-  write('a', 'LINE')
-  report('1', 'a', { oldText: 'line', newText: 'LINE' })
-  write('b', 'formatted at once')
-  report('2', 'b', { oldText: 'before', newText: 'after' })
+  for (const name of ['a', 'b']) {
+    write(name, 'line')
+    report(name, false)
+    write(name, name === 'a' ? 'LINE' : 'formatted at once')
+    report(name, true)
+  }
   view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
-  await expect(thread.revert('turn')).rejects.toThrow("b can't be put back")
-  expect(read('a')).toBe('line')
+  const [shown, ...others] = (await thread.revert('turn')).unclear
+  expect([shown!.path, others, read('a')]).toEqual([path('b'), [], 'LINE'])
+  await thread.revert('turn', [{ path: path('b'), seen: shown!.seen, putsBack: false }])
+  expect([read('a'), read('b')]).toEqual(['line', 'formatted at once'])
   expect(view.turns[0]!.fileChanges).toMatchObject({
     reverted: true,
     fileList: [{ isLeft: false }, { isLeft: true }],
@@ -58,6 +62,7 @@ test('an undo restores access rights and removes created folders', async () => {
   mkdirSync(path('made/for'), { recursive: true })
   write('made/for/it', 'x')
   note('2', 'made/for/it', true)
+  await files.summarize('turn')
   await files.revert('turn')
   expect(statSync(path('script')).mode & 0o777).toBe(0o750)
   expect(readdirSync(root)).toEqual(['script'])
@@ -68,6 +73,7 @@ test('when one file can not be written, none is touched', async () => {
     write(name, `old ${name}`)
     edit(name, name, `new ${name}`)
   }
+  await files.summarize('turn')
   // Damaged data, to fail halfway as on a full disk.
   database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
   await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
@@ -104,6 +110,7 @@ test('an undo that is killed leaves whole files and no copies, and can be repeat
     write(name, 'old')
     edit(name, name, name === 'f1' ? null : 'new')
   }
+  await files.summarize('turn')
   // Copy the folder and its stored steps in the middle of the undo, which is the state that a crash would leave.
   const undone = files.revert('turn')
   while (!names.some(name => existsSync(path(name)) && read(name) === 'old')) await new Promise(setImmediate)

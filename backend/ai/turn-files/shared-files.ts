@@ -1,14 +1,6 @@
-import { relative, sep } from 'node:path'
-import { runGitBytes } from '../../git/run-git.ts'
 import type { Database } from '../../storage/database.ts'
-import { digestOf, MAX_KEPT, NO_FILE, readFileState } from './file-state.ts'
-
-/** Returns the digest of a file as the current commit has it. Without a commit, that of a missing file. */
-export async function digestCommitted(cwd: string, path: string): Promise<string> {
-  const name = relative(cwd, path).replaceAll(sep, '/')
-  const args = ['cat-file', '--filters', `HEAD:./${name}`]
-  return await runGitBytes(cwd, args, { maxOutput: MAX_KEPT }).then(digestOf, () => NO_FILE)
-}
+import { findCheckout, readCommittedFile } from './committed-files.ts'
+import { isAsBefore, NO_FILE } from './file-state.ts'
 
 /**
  * Lists those of the given files whose uncommitted changes weren't all made by the agents of these threads. The agents' edits must
@@ -20,18 +12,19 @@ export async function findSharedFiles(
   threadIds: readonly string[],
   paths: readonly string[],
 ): Promise<string[]> {
+  const checkout = await findCheckout(cwd)
   const shared: string[] = []
   for (const path of paths) {
-    const reached = new Set([await digestCommitted(cwd, path)])
+    const reached = new Set([checkout ? (await readCommittedFile(checkout, path)).digest : NO_FILE])
     const edits = sql
       .prepare(
-        `SELECT state ->> '$.was' AS was, after, state ->> '$.mixed' AS mixed FROM ai_file
-         WHERE path = ? AND thread IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+        `SELECT state ->> '$.was' AS was, after FROM ai_file
+         WHERE path = ? AND thread IN (SELECT value FROM json_each(?)) AND after IS NOT NULL
+           AND state ->> '$.mixed' IS NOT 1 AND state ->> '$.unclear' IS NOT 1 ORDER BY rowid`,
       )
-      .all(path, JSON.stringify(threadIds)) as { was: string | null; after: string | null; mixed: number }[]
-    for (const { after, mixed, was } of edits)
-      if (was !== null && after !== null && !mixed && reached.has(was)) reached.add(after)
-    if (!reached.has(readFileState(path)?.digest ?? '')) shared.push(path)
+      .all(path, JSON.stringify(threadIds)) as { was: string | null; after: string }[]
+    for (const { after, was } of edits) if (was !== null && reached.has(was)) reached.add(after)
+    if (![...reached].some(digest => isAsBefore(path, digest))) shared.push(path)
   }
   return shared
 }

@@ -1,7 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { relative } from 'node:path'
-import type { AiTurn, ChangedFile, PendingPermission, TurnFileChanges } from '@shared/ai/session-records.ts'
-import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
+import type {
+  AiTurn,
+  PendingPermission,
+  TurnFileChanges,
+  UndoChoice,
+  UndoneFiles,
+} from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
 import type { PendingAnswer } from '../../agents/pending-requests.ts'
 import type { Database } from '../../storage/database.ts'
@@ -47,6 +51,9 @@ export class ThreadFiles {
   begin(turnId: string): void {
     this.files.begin(turnId)
   }
+  async keepUncommitted(): Promise<void> {
+    await keep(() => this.files.keepUncommitted())
+  }
   note(files: ToolFiles): void {
     void keep(() => this.waiting.note(files))
     void keep(() => this.files.note(files))
@@ -69,7 +76,6 @@ export class ThreadFiles {
   /** Called when the person has allowed a tool call. The agent is only told after this has resolved. */
   async allow(toolId: string): Promise<void> {
     await keep(() => this.waiting.allow(toolId))
-    await keep(() => this.files.allow(toolId))
   }
 
   /**
@@ -78,8 +84,7 @@ export class ThreadFiles {
    */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
     this.waiting.endTurn()
-    const turn = this.find(turnId)
-    const summary = keep(() => this.files.summarize(turnId, turn && turnFileChanges(turn)?.fileList))
+    const summary = keep(() => this.files.summarize(turnId))
     this.summarizing = { turnId, changes: summary }
     const changes = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
     if (changes !== undefined) return { changes }
@@ -105,25 +110,19 @@ export class ThreadFiles {
     const changes = this.find(turnId)?.fileChanges
     return changes ? this.files.readTexts(ownTurnId(changes), path) : null
   }
-  async revert(turnId: string): Promise<void> {
+  /** Undoes a turn. Files that are unclear are returned, so that the person chooses what happens to them. */
+  async revert(turnId: string, choices?: readonly UndoChoice[]): Promise<UndoneFiles> {
     if (this.summarizing?.turnId === turnId && !this.find(turnId)?.fileChanges)
       this.show(turnId, await this.summarizing.changes)
-    const turn = this.find(turnId)
-    if (!turn?.fileChanges) throw new Error('Of this turn no changes are known that could be undone.')
-    if (turn.fileChanges.reverted) return
-    const ownId = ownTurnId(turn.fileChanges)
-    const { restored, left } = await this.files.revert(ownId)
-    if (!left.length) return this.show(turnId, { ...turn.fileChanges, reverted: true })
-    if (restored) {
-      const isLeft = ({ path }: ChangedFile) => left.includes(relative(this.record.view.cwd, path))
-      const fileList = turn.fileChanges.fileList.map(file => ({ ...file, isLeft: isLeft(file) }))
-      this.show(turnId, { ...turn.fileChanges, fileList, reverted: true })
+    const changes = this.find(turnId)?.fileChanges
+    if (!changes) throw new Error('Of this turn no changes are known that could be undone.')
+    if (changes.reverted) return { unclear: [], restored: 0, left: [] }
+    const undone = await this.files.revert(ownTurnId(changes), choices)
+    if (undone.restored) {
+      const fileList = changes.fileList.map(file => ({ ...file, isLeft: undone.left.includes(file.path) }))
+      this.show(turnId, { ...changes, fileList, reverted: true })
     }
-    this.record.answer()
-    const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
-    throw new Error(
-      `${left.join(', ')} can't be put back: Orvo can't tell the agent's edit from other changes. ${rest}`,
-    )
+    return undone
   }
   async redo(turnId: string): Promise<void> {
     const changes = this.find(turnId)?.fileChanges

@@ -11,55 +11,69 @@ import {
   filledText,
   filledValue,
   findThread,
+  folderOf,
   keep,
   type NodeContext,
   type NodeResult,
   numberField,
   projectOf,
+  StepStopped,
   type StepsOf,
 } from '../run-context.ts'
 
 type Steps = StepsOf<typeof known>
 
 /**
- * Waits for an agent. If the run ends or the node's time limit is reached, the agent is stopped, so that it doesn't work on while
- * nobody waits for it.
+ * Waits until an agent has finished. An agent that asks the person something hasn't, even if its turn is over: the run waits for
+ * the answer, and the step's conversation shows the question. If the run ends or the node's time limit is reached, the agent is
+ * stopped, so that it doesn't work on while nobody waits for it.
  */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
   threadId: string,
-  whenDone: () => Promise<WorkEnd>,
+  whenIdle: () => Promise<WorkEnd>,
 ): Promise<NodeResult> {
   const { node, signal, work } = context
   const { responseVariable, waitThroughInput } = node.data
   const timeoutMs = numberField(context, 'timeoutMs')
-  const stop = () => work.stop(threadId)
-  context.onKill(stop)
+  const session = { threadId }
+  context.note({ output: { session } })
+  let isAsking = false
+  let isStopped = false
   let isLate = false
-  const late = () => {
-    isLate = true
-    stop()
+  let tell = () => {}
+  const stop = () => {
+    isStopped = true
+    work.stop(threadId)
+    tell()
   }
-  const timer = timeoutMs ? setTimeout(late, timeoutMs) : undefined
-  let stopListening = () => {}
-  const asks = new Promise<null>(resolve => {
-    if (waitThroughInput !== true)
-      stopListening = work.onWaiting((id, isWaiting) => id === threadId && isWaiting && resolve(null))
+  context.onKill(stop)
+  let timer: NodeJS.Timeout | undefined
+  const limit = () => {
+    clearTimeout(timer)
+    const late = () => {
+      isLate = true
+      stop()
+    }
+    if (timeoutMs && !(isAsking && waitThroughInput === true)) timer = setTimeout(late, timeoutMs)
+  }
+  limit()
+  const stopListening = work.onWaiting((id, isWaiting) => {
+    if (id !== threadId || isWaiting === isAsking) return
+    isAsking = isWaiting
+    if (waitThroughInput === true) limit()
+    tell()
   })
   try {
-    const end = await Promise.race([whenDone(), asks])
-    signal.throwIfAborted()
-    const session = { threadId }
-    if (!end) {
-      if (responseVariable)
-        throw new Error(
-          'The agent waits for you. With “Keep waiting when the agent needs input”, this step waits, too.',
-        )
-      return { output: { session, status: 'needsInput', response: '' } }
+    let end = await whenIdle()
+    while (isAsking && !isStopped) {
+      await new Promise<void>(resolve => (tell = resolve))
+      end = await work.end(threadId)
     }
+    signal.throwIfAborted()
+    if (isLate) throw new Error(`The agent took longer than ${timeoutMs} ms.`)
     if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
-    if (end.outcome === 'stopped')
-      throw new Error(isLate ? `The agent took longer than ${timeoutMs} ms.` : 'The agent was stopped.')
+    if (end.outcome === 'stopped' || isStopped) throw new StepStopped('The agent was stopped.')
     const response = end.plan ?? end.answer
     if (responseVariable && !response.trim()) throw new Error('The agent gave no answer.')
     context.set(responseVariable, response)
@@ -95,20 +109,23 @@ function titleOf({ data }: { data: { label: string } }, prompt: string): string 
 
 const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, signal, work } = context
-  const project = projectOf(context)
+  const [project, folder] = [projectOf(context), folderOf(context)]
   // The beginning of the id decides which tools the agent gets. Agents of a task's step need those for handing in results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
   const prompt = filledProse(context, 'prompt')
   const title = titleOf(node, prompt)
-  let cwd = node.data.target === 'path' ? text('cwd') : project.path
+  let cwd = node.data.target === 'path' ? text('cwd') : folder
   if (!cwd) throw new Error('There is no directory for the agent.')
-  cwd = resolve(project.path, cwd)
+  cwd = resolve(folder, cwd)
   if (node.data.target === 'newWorktree') {
     const request = { cwd, threadId, nameHint: title, parentDir: null }
-    cwd = (await invoke('create_git_worktree', request)).path
-    if (signal.aborted) await invoke('delete_git_worktree', { projectCwd: project.path, worktreePath: cwd })
+    const worktree = await invoke('create_git_worktree', request)
+    if (signal.aborted)
+      await invoke('delete_git_worktree', { projectCwd: project.path, worktreePath: worktree.path })
     signal.throwIfAborted()
+    cwd = worktree.folder
+    context.moveTo({ projectId: project.id, folder: cwd })
   }
   const workstream = text('workstream')
   const done = work.run(
@@ -147,7 +164,6 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   const { node, work } = context
   const threadId = findThread(context, 'sessionVariable')
   const done = work.say(threadId, filledProse(context, 'prompt'), sourceOf(context), findPictureIds(context))
-  context.note({ output: { session: { threadId } } })
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, () => done)
   done.catch(() => {})
   await work.whenAsked(threadId)
@@ -178,7 +194,7 @@ const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => 
     agentId,
     model: text('model'),
     effort: text('effort'),
-    cwd: projectOf(context).path,
+    cwd: folderOf(context),
     prompt: filledProse(context, 'prompt'),
     schema,
     signal: context.signal,
@@ -197,6 +213,11 @@ export const aiNodes: Steps = {
     const threadId = findThread(context, 'sessionVariable')
     return waitFor(context, threadId, () => context.work.end(threadId))
   },
-  stopAiSessionAction: context => context.work.stop(findThread(context, 'sessionVariable')),
+  async stopAiSessionAction(context) {
+    const threadId = findThread(context, 'sessionVariable')
+    context.work.stop(threadId)
+    // The next step may use the folder in which the agent still works until then.
+    if (context.work.folderOf(threadId) !== null) await context.work.end(threadId)
+  },
   runAiStructuredOutputAction: structuredOutput,
 }

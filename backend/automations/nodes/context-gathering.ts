@@ -1,7 +1,9 @@
+import { isUtf8 } from 'node:buffer'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context-gathering.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { toRealPath } from '@system/places.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { resolveInside } from '../../resolve-inside.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
@@ -10,29 +12,33 @@ import {
   fieldText,
   filledCommand,
   filledText,
+  folderOf,
   keep,
   type NodeContext,
   numberField,
-  projectOf,
   type StepsOf,
 } from '../run-context.ts'
-import { runCommand } from './run-command.ts'
+import { requireSuccess, runCommand } from './run-command.ts'
 import { readLog, scriptBinding } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
 
 const SIDES: Readonly<Record<string, string[]>> = { all: ['HEAD'], staged: ['--cached'], unstaged: [] }
 
-const readShellOutput: Steps['readShellOutputAction'] = async context =>
-  keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
+const readShellOutput: Steps['readShellOutputAction'] = async context => {
+  const output = await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs'))
+  context.note({ output })
+  if (!context.isRead(context.node.data.outputVariable)) requireSuccess(output)
+  return keep(context, output)
+}
 const readGitDiff: Steps['readGitDiffAction'] = async context => {
   const sides = SIDES[fieldText(context, 'mode')] ?? SIDES.all!
   // Uses `gitClient`, because git alone would run programs that the repository's settings name.
-  return keep(context, await gitClient.run('readPatch', { cwd: projectOf(context).path, sides }))
+  return keep(context, await gitClient.run('readPatch', { cwd: folderOf(context), sides }))
 }
 
 const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
-  const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
+  const log = await readLog(context, getBindingRuntimeKey(await scriptBinding(context), ''))
   return keep(
     context,
     log
@@ -45,22 +51,34 @@ const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
 
 const MAX_READ = 50 * 1024 * 1024
 
-/** Returns the full path of a file in the project. Throws if it is outside of the project. */
+/** Returns the full path of a file in the folder where the run works. Throws if it is outside of that folder. */
 function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
-  const path = resolveInside(projectOf(context).path, name)
+  const path = resolveInside(folderOf(context), name)
   if (path === null) throw new Error(`${name} lies outside the project.`)
   return path
 }
 
 const readFile: Steps['readFileAction'] = async context => {
-  const { file, size } = await openPlainFile(fileOfProject(context))
+  const path = fileOfProject(context)
+  const { file, size } = await openPlainFile(path)
   try {
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
     if (length > MAX_READ) throw new Error('The file is longer than 50 MB. “Max bytes” reads its beginning.')
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
-    return keep(context, buffer.toString('utf8', 0, bytesRead))
+    const bytes = buffer.subarray(0, bytesRead)
+    if (length === size) {
+      if (!isUtf8(bytes)) context.partlyRead.set(toRealPath(path), 'isn’t a text in UTF-8')
+      return keep(context, bytes.toString())
+    }
+    context.partlyRead.set(toRealPath(path), `is longer than the ${length} bytes that “Max bytes” allows`)
+    // With `stream`, a character that was cut in two is left out.
+    const beginning = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes, { stream: true })
+    return keep(
+      context,
+      `${beginning}\n[Orvo has read only the first ${length} of ${size} bytes of this file.]`,
+    )
   } finally {
     await file.close()
   }
@@ -69,6 +87,11 @@ const writeNode: Steps['writeFileAction'] = async context => {
   const path = fileOfProject(context)
   const content = filledText(context, 'content')
   const { createParentDirs, mode } = context.node.data
+  const missing = mode === 'overwrite' && context.partlyRead.get(toRealPath(path))
+  if (missing)
+    throw new Error(
+      `The file stays as it is. An earlier step couldn’t read all of it, because it ${missing}.`,
+    )
   if (createParentDirs !== false) await mkdir(dirname(path), { recursive: true })
   if (mode === 'append' || mode === 'overwrite') await writePlainFile(path, content, mode)
   else

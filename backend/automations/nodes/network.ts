@@ -1,4 +1,6 @@
 import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { sendRequest } from '../../network.ts'
 import {
   fieldText,
   filledAddress,
@@ -46,6 +48,8 @@ const readJson = (text: string): unknown => {
 async function ask(
   context: NodeContext<'failOnError' | 'headers' | 'outputVariable' | 'timeoutMs' | 'url'>,
   init: RequestInit,
+  /** Finds an error in the body of an answer that is none by its status. */
+  findError: (json: unknown) => string | null = () => null,
 ): Promise<NodeResult> {
   const url = filledAddress(context)
   if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with http:// or https://.')
@@ -55,20 +59,21 @@ async function ask(
   const signals = [context.signal, ...(timeoutMs ? [AbortSignal.timeout(timeoutMs)] : [])]
   let answer: Answer
   try {
-    const response = await fetch(url, {
+    const response = await sendRequest(url, {
       ...init,
       headers: { ...(init.headers as Record<string, string>), ...own },
       signal: AbortSignal.any(signals),
     })
     const body = await readBody(response)
-    const { ok, status } = response
+    const json = readJson(body)
+    const error = findError(json)
     answer = {
-      ok,
-      status,
+      ok: response.ok && error === null,
+      status: response.status,
       headers: Object.fromEntries(response.headers),
       body,
-      json: readJson(body),
-      error: null,
+      json,
+      error,
     }
   } catch (error) {
     context.signal.throwIfAborted()
@@ -77,7 +82,9 @@ async function ask(
     answer = { ok: false, status: 0, headers: {}, body: '', json: null, error: reason }
   }
   context.note({ output: answer })
-  if (!answer.ok && context.node.data.failOnError === true)
+  const { failOnError, outputVariable } = context.node.data
+  const isUnsent = answer.status === 0 && !context.isRead(outputVariable)
+  if (isUnsent || (!answer.ok && failOnError === true))
     throw new Error(answer.error ?? `The server answered ${answer.status}.`)
   return keep(context, answer)
 }
@@ -90,6 +97,15 @@ const httpRequest: Steps['httpRequestAction'] = context => {
   const headers = isJson ? { 'content-type': 'application/json' } : undefined
   return ask(context, { method: String(method), ...(method !== 'GET' && body && { body, headers }) })
 }
+/** Servers answer a GraphQL request with the status 200 also if it has failed, and name the errors in the body. */
+function findGraphqlError(json: unknown): string | null {
+  const errors = isPlainRecord(json) && Array.isArray(json.errors) ? (json.errors as unknown[]) : []
+  if (!errors.length) return null
+  const messages = errors.flatMap(error =>
+    isPlainRecord(error) && typeof error.message === 'string' ? error.message : [],
+  )
+  return messages.join('\n') || 'The server reports an error.'
+}
 const graphqlRequest: Steps['graphqlRequestAction'] = context => {
   const request = {
     query: filledText(context, 'query'),
@@ -97,7 +113,7 @@ const graphqlRequest: Steps['graphqlRequestAction'] = context => {
     ...(fieldText(context, 'operationName') && { operationName: filledText(context, 'operationName') }),
   }
   const headers = { 'content-type': 'application/json' }
-  return ask(context, { method: 'POST', body: JSON.stringify(request), headers })
+  return ask(context, { method: 'POST', body: JSON.stringify(request), headers }, findGraphqlError)
 }
 
 export const networkNodes: Steps = {

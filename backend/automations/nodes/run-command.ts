@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { quoteWord } from '@system/shells.ts'
 import { assignVariables, type FilledCommand, VALUES_FILE } from '../command-values.ts'
-import { describeExit, type NodeContext, projectOf } from '../run-context.ts'
+import { describeExit, type NodeContext, folderOf } from '../run-context.ts'
 import type { ShellResult } from '../shell.ts'
 
 /** Linux starts no program with an argument or a variable of 128 KB or more, so longer commands and values are read from files. */
@@ -29,16 +29,18 @@ export async function withShortCommand<T>(
   }
 }
 
-export function runCommand(
+export async function runCommand(
   context: NodeContext<'projectId'>,
   filled: FilledCommand,
   timeoutMs: number | null = null,
 ): Promise<ShellResult> {
   const { environment, onKill, runShell, signal } = context
-  const cwd = projectOf(context).path
-  return withShortCommand(filled, ({ command, env }) =>
+  const cwd = folderOf(context)
+  const result = await withShortCommand(filled, ({ command, env }) =>
     runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart: onKill }),
   )
+  if (result.exitCode === null) signal.throwIfAborted()
+  return result
 }
 export function requireSuccess({ exitCode, stderr }: ShellResult): void {
   if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))

@@ -1,5 +1,7 @@
 import { resolve } from 'node:path'
 import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import { rebasePath } from '@shared/project-envs.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { scriptNodes as known } from '@shared/automations/nodes/scripts.ts'
@@ -8,57 +10,68 @@ import { inTurn, readLog, scriptBinding, waitForSession } from './terminal-sessi
 
 type Steps = StepsOf<typeof known>
 
-type Command = 'restart_terminal_panes' | 'start_terminal_panes'
-const runInTerminal = (context: NodeContext, binding: PaneBinding, command: Command): Promise<NodeResult> =>
-  inTurn(context, getBindingRuntimeKey(binding, ''), command === 'restart_terminal_panes', () =>
-    runNow(context, binding, command),
-  )
-async function runNow(context: NodeContext, binding: PaneBinding, command: Command): Promise<NodeResult> {
-  const { invoke, node } = context
-  const paneId = `automation-step:${context.stepId}`
-  const { key, sessionId: formerId } = await invoke('ensure_terminal_pane', { request: { paneId, binding } })
+/** Gives a step a pane of its own, by which it starts and stops the terminal of a script. */
+async function withPane<T>(
+  { invoke, stepId }: NodeContext,
+  binding: PaneBinding,
+  work: (paneIds: string[], before: TerminalPaneState) => Promise<T>,
+): Promise<T> {
+  const paneId = `automation-step:${stepId}`
+  const before = await invoke('ensure_terminal_pane', { request: { paneId, binding } })
   try {
-    const start = async () => {
-      const [state] = await invoke(command, { paneIds: [paneId] })
-      if (state?.health.state === 'error')
-        throw new Error(state.health.lastError ?? 'It could not be started.')
-      return { key, sessionId: state?.sessionId ?? null }
-    }
-    const exitCode = await waitForSession(context, start, formerId)
-    const output = { exitCode, terminalLog: await readLog(context, key), scriptId: node.data.scriptId }
-    context.note({ output })
-    if (exitCode !== 0) throw new Error(describeExit('The script', exitCode))
-    return { output }
+    return await work([paneId], before)
   } finally {
     await invoke('drop_terminal_pane', { paneId })
   }
 }
+function requireStarted([state]: readonly TerminalPaneState[]): string {
+  if (!state?.sessionId || state.health.state === 'error')
+    throw new Error(state?.health.lastError ?? 'It could not be started.')
+  return state.sessionId
+}
+const runInTerminal = (context: NodeContext, binding: PaneBinding): Promise<NodeResult> =>
+  inTurn(context, getBindingRuntimeKey(binding, ''), () =>
+    withPane(context, binding, async (paneIds, { key, sessionId: formerId }) => {
+      const start = async () => ({
+        key,
+        sessionId: requireStarted(await context.invoke('start_terminal_panes', { paneIds })),
+      })
+      const exitCode = await waitForSession(context, start, formerId)
+      const terminalLog = await readLog(context, key)
+      const output = { exitCode, terminalLog, scriptId: context.node.data.scriptId }
+      context.note({ output })
+      if (exitCode !== 0) throw new Error(describeExit('The script', exitCode))
+      return { output }
+    }),
+  )
 
-const runScript: Steps['runScriptAction'] = context => {
+const runScript: Steps['runScriptAction'] = async context => {
   const { customScript, targetKind } = context.node.data
-  if (targetKind !== 'customScript')
-    return runInTerminal(context, scriptBinding(context), 'start_terminal_panes')
+  if (targetKind !== 'customScript') return runInTerminal(context, await scriptBinding(context))
   const { command, cwd, name } = customScript as Record<'command' | 'cwd' | 'name', string>
   if (!command || !cwd) throw new Error('The custom script has no command or no folder.')
-  const project = context.projects().find(({ id }) => id === context.automation.projectId)
-  const fields = { label: name || command, command, cwd: resolve(project?.path ?? '/', cwd) }
+  const project = context.projects().find(({ id }) => id === context.automation.projectId)!
+  // The page stores the full path of the script's folder in the project.
+  const place = rebasePath(resolve(project.path, cwd), project.path, context.folderOf(project))
+  const fields = { label: name || command, command, cwd: place }
   const binding = createCustomScriptBinding(fields)
-  return runInTerminal(context, binding, 'start_terminal_panes')
+  return runInTerminal(context, binding)
 }
 
-const stopScript: Steps['stopScriptAction'] = async context => {
-  const key = getBindingRuntimeKey(scriptBinding(context), '')
-  const paneId = `automation-step:${context.stepId}`
-  await context.invoke('ensure_terminal_pane', { request: { paneId, binding: scriptBinding(context) } })
-  try {
-    await context.invoke('stop_terminal_panes', { paneIds: [paneId] })
-  } finally {
-    await context.invoke('drop_terminal_pane', { paneId })
-  }
-  return { output: { terminalLog: await readLog(context, key) } }
-}
+/** Doesn't wait for the script's end, because what is restarted is a server. */
+const restartScript: Steps['restartScriptAction'] = async context =>
+  await withPane(context, await scriptBinding(context), async (paneIds, { key }) => {
+    requireStarted(await context.invoke('restart_terminal_panes', { paneIds }))
+    context.note({ runtimeTarget: { kind: 'terminalSession', key } })
+    return { output: { terminalLog: await readLog(context, key), scriptId: context.node.data.scriptId } }
+  })
+const stopScript: Steps['stopScriptAction'] = async context =>
+  await withPane(context, await scriptBinding(context), async (paneIds, { key }) => {
+    await context.invoke('stop_terminal_panes', { paneIds })
+    return { output: { terminalLog: await readLog(context, key) } }
+  })
 export const scriptNodes: Steps = {
   runScriptAction: runScript,
-  restartScriptAction: context => runInTerminal(context, scriptBinding(context), 'restart_terminal_panes'),
+  restartScriptAction: restartScript,
   stopScriptAction: stopScript,
 }

@@ -12,9 +12,10 @@ import {
   filledProse,
   filledText,
   findThread,
-  projectOf,
+  folderOf,
   type StepsOf,
 } from '../run-context.ts'
+import { gitOperation } from './git-operation.ts'
 import { requireSuccess, runCommand, withShortCommand } from './run-command.ts'
 import { waitForSession } from './terminal-sessions.ts'
 
@@ -41,7 +42,7 @@ const open: Steps['openAction'] = async context => {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
   const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
-  await invoke('open_path', { path: resolve(projectOf(context).path, path) })
+  await invoke('open_path', { path: resolve(folderOf(context), path) })
 }
 const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {
   const { commandId } = context.node.data
@@ -59,7 +60,7 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
     return { output }
   }
   const { label } = context.node.data
-  const request = { name: label, cwd: projectOf(context).path, focus: context.focus }
+  const request = { name: label, cwd: folderOf(context), focus: context.focus }
   const opened: { key?: string } = {}
   const exitCode = await withShortCommand(filled, short =>
     waitForSession(context, async () => {
@@ -73,36 +74,6 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
   if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
 }
-/** Refuses merges with conflicts. Nobody would resolve them, while an agent or the next step works in the folder. */
-const unattended = { news: 'merged' } as const
-const gitOperation: Steps['gitOperationAction'] = async context => {
-  const { invoke, node } = context
-  const cwd = projectOf(context).path
-  switch (node.data.operation) {
-    case 'push':
-      await invoke('push_git_repository', { cwd, limit: 1 })
-      break
-    case 'pull':
-      await invoke('pull_git_repository', { cwd, limit: 1, ...unattended })
-      break
-    case 'sync':
-      await invoke('sync_git_repository', { cwd, limit: 1, ...unattended })
-      break
-    case 'fetch':
-      await invoke('fetch_git_repository', { cwd, limit: 1 })
-      break
-    case 'stageAll':
-      await invoke('stage_all_git_changes', { cwd })
-      break
-    default: {
-      const message = filledProse(context, 'message')
-      if (!message.trim()) throw new Error('There is no commit message.')
-      const autoStageAll = node.data.autoStageAll !== false
-      await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll })
-    }
-  }
-}
-
 export const systemNodes: Steps = {
   sendNotificationAction: notify,
   openAction: open,

@@ -1,7 +1,9 @@
+import { worktreeEnvId } from '@shared/project-envs.ts'
 import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { plainOutput } from '../../terminals/plain-output.ts'
-import type { NodeContext } from '../run-context.ts'
+import { findScriptOwner } from '../../workspace/templates/binding-project.ts'
+import { type NodeContext, StepStopped } from '../run-context.ts'
 
 const MAX_LOG = 100_000
 
@@ -31,21 +33,16 @@ function listenForExits({ backend }: NodeContext) {
 const turns = new Map<string, Promise<unknown>>()
 /**
  * Lets steps that run the same script take turns. The script runs in a single terminal, so two steps at the same time would both
- * wait for one run. With `isUrgent`, the step doesn't wait for those before it, because it ends their run.
+ * wait for one run.
  */
-export async function inTurn<T>(
-  { onKill }: NodeContext,
-  key: string,
-  isUrgent: boolean,
-  work: () => Promise<T>,
-): Promise<T> {
+export async function inTurn<T>({ onKill }: NodeContext, key: string, work: () => Promise<T>): Promise<T> {
   const before = turns.get(key)
   let end = () => {}
   const own = new Promise<void>(resolve => (end = resolve))
   const all = Promise.all([before, own])
   turns.set(key, all)
   try {
-    if (before && !isUrgent)
+    if (before)
       await new Promise((resolve, reject) => {
         onKill(() => reject(new Error('It was ended before the script’s last run was over.')))
         void before.then(resolve)
@@ -77,18 +74,30 @@ export async function waitForSession(
         else void context.invoke('stop_session', { sessionId })
       }),
     )
-    return await Promise.race([exits.exitOf(sessionId), left])
+    const exitCode = await Promise.race([exits.exitOf(sessionId), left])
+    context.signal.throwIfAborted()
+    const { displayStatus } =
+      (await context.invoke('list_pane_statuses', null)).find(one => one.key === key) ?? {}
+    // The person may also have started the program anew since.
+    if (exitCode !== 0 && (displayStatus === 'stopped' || displayStatus === 'running'))
+      throw new StepStopped('It was stopped.')
+    return exitCode
   } finally {
     exits.stop()
   }
 }
 
-export function scriptBinding(context: NodeContext<'scriptId'>): PaneBinding {
+/** Returns the terminal of the step's script, which is another one in each worktree. */
+export async function scriptBinding(context: NodeContext<'scriptId'>): Promise<PaneBinding> {
   const { scriptId } = context.node.data
-  const isKnown = context
-    .projects()
-    .some(({ scriptGroups }) => scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === scriptId)))
-  if (!scriptId) throw new Error('No script is chosen for this step.')
-  if (typeof scriptId !== 'string' || !isKnown) throw new Error('The script of this step no longer exists.')
-  return createScriptBinding(scriptId)
+  if (typeof scriptId !== 'string' || !scriptId) throw new Error('No script is chosen for this step.')
+  const project = findScriptOwner(context.projects(), scriptId)
+  if (!project) throw new Error('The script of this step no longer exists.')
+  const binding = createScriptBinding(scriptId)
+  const folder = context.folderOf(project)
+  if (folder === project.path) return binding
+  const worktrees = await context.invoke('list_git_worktrees', { cwd: project.path })
+  const worktree = worktrees.find(known => [known.folder, known.path].includes(folder))
+  if (!worktree) throw new Error(`The worktree ${folder} no longer exists.`)
+  return { ...binding, envId: worktreeEnvId(worktree.path), envRootPath: folder }
 }

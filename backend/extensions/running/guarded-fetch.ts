@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import type { UnavailableReason } from '@shared/extensions/pipelines.ts'
 import type { Manifest } from '../packages/manifest.ts'
+import { sendRequest } from '../../network.ts'
 import type { WholeConfig } from '../settings/config-edits.ts'
 
 const MAX_HOPS = 5
@@ -69,7 +70,7 @@ export async function guardedFetch(
       headers.delete(header)
       if (secret) headers.set(header, `${prefix}${secret}`)
     }
-    const answer = await fetch(url, {
+    const answer = await sendRequest(url, {
       method,
       headers,
       redirect: 'manual',

@@ -12,14 +12,16 @@ export interface ReadCommitGraph {
   limit: number
 }
 
+/** Names under which a repository may have its main branch, the likeliest first. */
+export const MAIN_REFS = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
+
 /**
  * Returns the commits where the graph starts when the person selected no branches: the current branch, its upstream, the main
  * branch and other worktrees' branches.
  */
 async function findUsualStarts(cwd: string): Promise<string[]> {
-  const mains = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
   const [commits, upstream, worktrees] = await Promise.all([
-    findCommits(cwd, ['HEAD', ...mains]),
+    findCommits(cwd, ['HEAD', ...MAIN_REFS]),
     findCommit(cwd, '@{upstream}'),
     readWorktrees(cwd),
   ])

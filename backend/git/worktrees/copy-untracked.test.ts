@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -17,6 +19,7 @@ import { initRepository } from '../init-repository.ts'
 
 let folder: string
 let cwd: string
+let target: string
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-copy-'))
   cwd = join(folder, 'project')
@@ -34,7 +37,16 @@ beforeEach(async () => {
   symlinkSync('.env', join(cwd, '.env.link'))
   vi.stubEnv('ORVO_DATA', join(folder, 'data'))
   await initRepository({ cwd })
+  target = await addTree()
 })
+/** Creates a worktree in which only the file `.gitignore` is checked out. */
+async function addTree(): Promise<string> {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd })
+  git('add', '.gitignore')
+  git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'first')
+  git('worktree', 'add', '-q', '../worktree')
+  return join(folder, 'worktree')
+}
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 test('a new worktree gets the untracked files that match the patterns, and keeps its own', async () => {
@@ -51,14 +63,12 @@ test('a new worktree gets the untracked files that match the patterns, and keeps
     'file app/config/local.json',
     'symlink .env.link',
   ])
-  const target = join(folder, 'worktree')
-  mkdirSync(target)
   writeFileSync(join(target, '.env'), 'own')
   // A folder that git tracks may be a link that leads out of the worktree. Nothing may be copied through it.
   mkdirSync(join(folder, 'elsewhere'))
   symlinkSync('../elsewhere', join(target, 'app'))
   expect(await copyUntracked({ cwd, folder: target, patterns })).toEqual({ missing: [], reason: '' })
-  expect(readdirSync(target).toSorted()).toEqual(['.env', '.env.link', 'app'])
+  expect(readdirSync(target).toSorted()).toEqual(['.env', '.env.link', '.git', '.gitignore', 'app'])
   expect(readFileSync(join(target, '.env'), 'utf8')).toBe('own')
   expect(existsSync(join(folder, 'elsewhere/.env'))).toBe(false)
 })
@@ -66,8 +76,6 @@ test('a new worktree gets the untracked files that match the patterns, and keeps
 test('all matching files are copied, however many, and one that cannot be is told', async () => {
   const names = Array.from({ length: 2100 }, (_, at) => `${at}.js`)
   for (const name of names) writeFileSync(join(cwd, 'node_modules/x', name), '')
-  const target = join(folder, 'worktree')
-  mkdirSync(target)
   // A file lies where the folder of another has to be.
   writeFileSync(join(target, 'app'), '')
   const patterns = ['node_modules', 'local.json']
@@ -76,4 +84,19 @@ test('all matching files are copied, however many, and one that cannot be is tol
   const { missing } = await copyUntracked({ cwd, folder: target, patterns })
   expect(missing).toEqual(['app/config/local.json'])
   expect(readdirSync(join(target, 'node_modules/x')).length).toBe(2101)
+})
+
+test('a file that git would commit with the work is not copied', async () => {
+  const patterns = ['main.ts', '.env', 'secret.json']
+  writeFileSync(join(cwd, 'secret.json'), 'hunter2')
+  expect(await previewCopies({ cwd, patterns })).toMatchObject({
+    total: 2,
+    unignored: ['app/main.ts', 'secret.json'],
+  })
+  // The worktree doesn't have this line yet, because it isn't committed.
+  appendFileSync(join(cwd, '.gitignore'), 'secret.json\n')
+  const { missing, reason } = await copyUntracked({ cwd, folder: target, patterns })
+  expect([missing, reason]).toEqual([['app/main.ts', 'secret.json'], expect.stringContaining('.gitignore')])
+  const status = execFileSync('git', ['status', '--porcelain'], { cwd: target, encoding: 'utf8' })
+  expect([status, existsSync(join(target, 'app/.env'))]).toEqual(['', true])
 })

@@ -1,7 +1,9 @@
-import { constants } from 'node:fs'
-import { copyFile, lstat, mkdir, readlink, realpath, symlink } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { isPathInside } from '@shared/paths.ts'
+import { constants, existsSync, lstatSync, readFileSync } from 'node:fs'
+import { copyFile, lstat, mkdir, readlink, symlink, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { getRelativePath } from '@shared/paths.ts'
+import { toRealPath } from '@system/places.ts'
+import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
 const MAX_SHOWN = 2000
@@ -23,37 +25,72 @@ function toPathspecs(pattern: string): string[] {
   return [`${magic}${from}`, `${magic}${from}/**`]
 }
 
-async function findUntracked(cwd: string, patterns: readonly string[]): Promise<string[]> {
+async function findUntracked(
+  cwd: string,
+  patterns: readonly string[],
+  ...only: '--exclude-standard'[]
+): Promise<string[]> {
   if (!patterns.some(pattern => !pattern.startsWith('!'))) return []
   // Leaves out installed packages (`node_modules`), unless a pattern names them.
   const skipped = patterns.some(pattern => pattern.includes('node_modules'))
     ? []
     : ['--exclude=node_modules/']
   const specs = patterns.flatMap(toPathspecs)
-  const output = await runGit(cwd, ['ls-files', '-z', '--others', ...skipped, '--', ...specs])
+  const output = await runGit(cwd, ['ls-files', '-z', '--others', ...only, ...skipped, '--', ...specs])
   // Leaves out nested repositories, whose paths end with a slash.
   return output.split('\0').filter(path => path && !path.endsWith('/'))
 }
 
-/** Lists the files that a new worktree would get. Of very many, only the first are listed, but all are counted. */
+/**
+ * Lists the files that a new worktree would get. Of very many, only the first are listed, but all are counted. `unignored` lists files
+ * that match the patterns, but aren't copied, because git doesn't ignore them.
+ */
 export async function previewCopies({
   cwd,
   patterns,
 }: {
   cwd: string
   patterns: string[]
-}): Promise<{ files: CopiedFile[]; total: number }> {
-  const paths = await findUntracked(cwd, patterns)
+}): Promise<{ files: CopiedFile[]; total: number; unignored: string[] }> {
+  const [matching, unignored] = await Promise.all([
+    findUntracked(cwd, patterns),
+    findUntracked(cwd, patterns, '--exclude-standard'),
+  ])
+  const staying = new Set(unignored)
+  const paths = matching.filter(path => !staying.has(path))
   const files = paths.slice(0, MAX_SHOWN).map(async (path): Promise<CopiedFile> => {
     const isLink = (await lstat(join(cwd, path)).catch(() => null))?.isSymbolicLink()
     return { path, kind: isLink ? 'symlink' : 'file' }
   })
-  return { files: await Promise.all(files), total: paths.length }
+  return { files: await Promise.all(files), total: paths.length, unignored: unignored.slice(0, MAX_SHOWN) }
 }
 
+const FILE = 'orvo-copies'
+const stateOf = (file: string): string | null => {
+  const found = lstatSync(file, { throwIfNoEntry: false })
+  return found ? `${found.size} ${found.mtimeMs}` : null
+}
 /**
- * Copies the matching untracked files, such as `.env`, into a new worktree. Existing files are kept. Returns the files that
- * couldn't be copied, and why the first of them couldn't.
+ * Returns a function that tells if a file of a worktree is a copy that Orvo made, and was never changed. Its original may have changed
+ * since.
+ */
+export function readCopies(gitDir: string): (root: string, path: string) => boolean {
+  let states: Record<string, string> = {}
+  try {
+    states = JSON.parse(readFileSync(join(gitDir, FILE), 'utf8')) as typeof states
+  } catch {
+    // Nothing was copied into this worktree.
+  }
+  return (root, path) => Object.hasOwn(states, path) && states[path] === stateOf(join(root, path))
+}
+
+const UNIGNORED =
+  "git doesn't ignore it there, so it would be committed with the work. To have it copied, name it in .gitignore and commit that"
+
+/**
+ * Copies the matching untracked files, such as `.env`, into a new worktree. Existing files are kept. A file that git wouldn't ignore
+ * there isn't copied, because it would get into the commits of the work. Returns the files that couldn't be copied, and why the
+ * first of them couldn't.
  */
 export async function copyUntracked({
   cwd,
@@ -68,32 +105,41 @@ export async function copyUntracked({
   sharesStorage?: boolean
 }): Promise<{ missing: string[]; reason: string }> {
   const mode = constants.COPYFILE_EXCL | (sharesStorage ? constants.COPYFILE_FICLONE : 0)
-  const root = await realpath(folder)
-  const folders = new Map<string, Promise<boolean>>()
-  async function createFolder(path: string): Promise<boolean> {
-    await mkdir(path, { recursive: true })
+  const { gitDir, root } = await requireRepository(folder)
+  const folders = new Map<string, string>()
+  const places = (await findUntracked(cwd, patterns)).flatMap(path => {
+    const parent = dirname(path)
+    if (!folders.has(parent)) folders.set(parent, toRealPath(join(folder, parent)))
+    const to = join(folders.get(parent)!, basename(path))
     // A link in the repository may lead out of the worktree, and nothing may be written there.
-    return isPathInside(await realpath(path), root)
-  }
-  async function copy(path: string): Promise<void> {
-    const [from, to] = [join(cwd, path), join(folder, path)]
-    const parent = dirname(to)
-    if (!folders.has(parent)) folders.set(parent, createFolder(parent))
-    if (!(await folders.get(parent))) return
+    const inTree = getRelativePath(to, root)
+    return inTree && !existsSync(to) ? [{ path, to, inTree }] : []
+  })
+  if (!places.length) return { missing: [], reason: '' }
+  const input = places.map(({ inTree }) => `${inTree}\0`).join('')
+  const listed = await runGit(root, ['check-ignore', '-z', '--stdin'], { input, goodCodes: [1] })
+  const ignored = new Set(listed.split('\0'))
+  const missing = places.filter(({ inTree }) => !ignored.has(inTree)).map(({ path }) => path)
+  let reason = missing.length ? UNIGNORED : ''
+  const states: Record<string, string | null> = {}
+  async function copy({ path, to, inTree }: (typeof places)[number]): Promise<void> {
+    const from = join(cwd, path)
+    await mkdir(dirname(to), { recursive: true })
     const file = await lstat(from)
     if (file.isSymbolicLink()) await symlink(await readlink(from), to)
     else if (file.isFile()) await copyFile(from, to, mode)
+    states[inTree] = stateOf(to)
   }
-  const missing: string[] = []
-  let reason = ''
-  const paths = await findUntracked(cwd, patterns)
-  const copies = paths.map(path =>
-    copy(path).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'EEXIST') return
-      reason ||= error.message
-      missing.push(path)
-    }),
-  )
+  const copies = places
+    .filter(({ inTree }) => ignored.has(inTree))
+    .map(place =>
+      copy(place).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'EEXIST') return
+        reason ||= error.message
+        missing.push(place.path)
+      }),
+    )
   await Promise.all(copies)
+  await writeFile(join(gitDir, FILE), JSON.stringify(states))
   return { missing, reason }
 }

@@ -158,7 +158,7 @@ export class LinkedWorktrees {
     const more = missing.length > 1 ? ` and ${pluralizeCount(missing.length - 1, 'other file')}` : ''
     this.backend.storageNotices.push({
       title: `Not all local files are in the worktree ${basename(folder)}`,
-      message: `${missing[0]}${more} couldn't be copied: ${reason}. Copy what you need there yourself.`,
+      message: `${missing[0]}${more} couldn't be copied: ${reason}.`,
     })
     this.backend.emit('storage-notices:added', null)
   }

@@ -27,6 +27,7 @@ beforeEach(async () => {
   repo = new TestRepository()
   repo.write('.gitignore', 'node_modules\n.env\ndata/\n')
   repo.write('package.json', '{}')
+  repo.write('package-lock.json', '{}')
   repo.commit('first')
   const parent = join(repo.folder, 'trees')
   tree = (await addWorktree({ cwd: repo.cwd, parent, name: 'fix', start: null })).path
@@ -51,7 +52,18 @@ describe("a worktree with unsaved work is kept when the person wasn't asked", ()
     [
       'an ignored folder of data',
       () => put(join(tree, 'data/db.sqlite')),
-      'it holds data/, which git ignores',
+      'it holds data/db.sqlite, which git ignores',
+    ],
+    [
+      'what people keep where builds write',
+      () => {
+        writeFileSync(join(tree, '.gitignore'), '*.log\nout\ndist\nnode_modules\n')
+        inTree('commit', '-qam', 'ignore output')
+        repo.git('merge', '-q', 'velmora/fix')
+        for (const path of ['bench.log', 'out/film.mp4', 'dist/a', 'dist/b', 'dist/c', 'dist/report.pdf'])
+          put(join(tree, path))
+      },
+      'it holds bench.log, dist/, out/film.mp4, which git ignores',
     ],
     [
       'a new file that git was told not to show',

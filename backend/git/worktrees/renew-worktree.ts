@@ -5,7 +5,6 @@ import { currentBranch } from '../current-branch.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { noteStart, readStart } from './own-branch.ts'
-import { isDirty } from './worktrees.ts'
 
 export interface RenewWorktree {
   cwd: string
@@ -31,7 +30,8 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
     head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
-  if (hasOwn || (await isDirty({ cwd: root }))) return null
+  // New files stay where they are. Planning leaves some, and the work would begin on an old state because of them.
+  if (hasOwn || (await runGit(root, ['status', '--porcelain', '--untracked-files=no']))) return null
   await switchTo(root, '--no-track', '--force-create', branch, target).catch((error: unknown) => {
     throw new GitError(
       `The worktree ${root} can't be brought to the newest commit of ${targetBranch}: ${toErrorMessage(error)}`,

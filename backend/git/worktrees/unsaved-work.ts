@@ -1,10 +1,10 @@
-import { pluralizeCount } from '@shared/count-text.ts'
+import { nameFew, pluralizeCount } from '@shared/count-text.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
-import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { lstatSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { canBeRebuilt } from '../../disk-space/build-folders.ts'
 import { findProgramIn } from '../../disk-space/folder-use.ts'
+import { isFetchedAgain, listOnlyHere } from '../../disk-space/only-here.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
@@ -16,7 +16,7 @@ export interface UnsavedWork {
   uncommitted: boolean
   /** Number of commits that no remaining branch has and that haven't arrived in the target branch. */
   commits: number
-  /** Ignored files and folders that would be lost: they can't be rebuilt, and the project's folder has no equal copy. */
+  /** Ignored files that would be lost, and folders with many of them. */
   ignored: string[]
   repositories: string[]
   program: string | null
@@ -30,31 +30,6 @@ export type RunIn = (args: readonly string[], input?: string) => Promise<string>
 export function runInWorktree(place: string, gitDir: string): RunIn {
   const env = { GIT_DIR: gitDir, GIT_WORK_TREE: place }
   return (args, input) => runGit(place, args, { env, ...(input !== undefined && { input }) })
-}
-
-/** Limits for comparing an ignored folder with the project's copy. A larger folder counts as unsaved data. */
-const MAX_FILES = 2000
-const MAX_BYTES = 64 * 1024 * 1024
-
-/** Tells if `other` contains everything that is in `one`. */
-function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: MAX_BYTES }): boolean {
-  const [own, copy] = [one, other].map(path => lstatSync(path, { throwIfNoEntry: false }))
-  // An empty file holds no data. Folders are excluded here, because some systems report size 0 for every folder.
-  if (!own || (own.isFile() && own.size === 0)) return true
-  if (own.isSymbolicLink()) return !!copy?.isSymbolicLink() && readlinkSync(one) === readlinkSync(other)
-  if (own.isDirectory())
-    return readdirSync(one).every(
-      name => left.files-- > 0 && isCopied(join(one, name), join(other, name), left),
-    )
-  // Pipes and sockets hold no data.
-  if (!own.isFile()) return true
-  left.bytes -= own.size
-  return (
-    !!copy?.isFile() &&
-    copy.size === own.size &&
-    left.bytes >= 0 &&
-    readFileSync(one).equals(readFileSync(other))
-  )
 }
 
 /** Options of `git status`. They ignore changes within submodules, which are checked separately. */
@@ -109,7 +84,8 @@ async function hasOwnWork(module: string): Promise<boolean> {
     const [, gitDir = ''] = /^gitdir: (.*)$/m.exec(readFileSync(join(module, '.git'), 'utf8')) ?? []
     const run = runInWorktree(module, resolve(module, gitDir))
     const entries = (await run(['status', ...STATUS])).split('\0').filter(Boolean)
-    if (entries.some(entry => !entry.startsWith('!! ') || !canBeRebuilt(module, entry.slice(3)))) return true
+    if (entries.some(entry => !entry.startsWith('!! ') || !isFetchedAgain(module, entry.slice(3))))
+      return true
     return Number(await run(['rev-list', '--count', '--all', 'HEAD', '--not', '--remotes'])) > 0
   } catch {
     return true
@@ -166,9 +142,7 @@ export async function readUnsavedWork({
   return {
     uncommitted: ignored.length < entries.length || isHiding || isPutAside,
     commits,
-    ignored: ignored.filter(
-      path => !canBeRebuilt(place, path) && !isCopied(join(place, path), join(projectRoot, path)),
-    ),
+    ignored: listOnlyHere({ place, gitDir, projectRoot }, ignored),
     repositories,
     program,
   }
@@ -195,8 +169,7 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
 /** Describes the unsaved work in phrases that can follow "It holds". */
 export function describeUnsavedWork(work: UnsavedWork): string[] {
   const { uncommitted, commits, ignored, repositories } = work
-  const name = ([first, ...more]: string[], why: string) =>
-    first && `${first}${more.length ? ` and ${more.length} more` : ''}, ${why}`
+  const name = (found: string[], why: string) => found.length > 0 && `${nameFew(found)}, ${why}`
   return [
     uncommitted && 'uncommitted changes',
     commits && `${pluralizeCount(commits, 'commit')} that no other branch has`,

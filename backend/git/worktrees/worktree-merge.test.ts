@@ -189,7 +189,11 @@ test('refuses to commit only what is staged, as the rest would be left behind', 
   expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
 })
 
-test('merges into a branch that is not checked out anywhere', async () => {
+test('merges into a branch that is not checked out anywhere, with the signature that the person wants', async () => {
+  const key = join(repo.folder, 'key')
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
+  const settings = { 'gpg.format': 'ssh', 'user.signingkey': key, 'commit.gpgsign': 'yes' }
+  for (const [name, value] of Object.entries(settings)) repo.git('config', name, value)
   repo.git('branch', 'release')
   repo.git('checkout', '-q', 'release')
   repo.write('notes', 'n\n')
@@ -199,6 +203,7 @@ test('merges into a branch that is not checked out anywhere', async () => {
   await merge('add new', 'release')
   expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
   expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'fix' into release\n")
+  expect(repo.git('cat-file', 'commit', 'release')).toContain('BEGIN SSH SIGNATURE')
   expect(existsSync(join(cwd, 'new'))).toBe(false)
 })
 
@@ -348,6 +353,8 @@ test.each([
   repo.git('remote', 'add', 'origin', cwd)
   repo.git(...args)
   const part = join(cwd, 'part')
+  repo.git('-C', part, 'config', 'user.name', 'Test')
+  repo.git('-C', part, 'config', 'user.email', 'test@example.com')
   repo.trust(part)
   const own = await addWorktree({ cwd: part, parent: join(repo.folder, 'parts'), name: 'fix', start: null })
   writeFileSync(join(own.path, 'new'), 'x\n')

@@ -1,4 +1,5 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
+import { nameFew } from '@shared/count-text.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
@@ -11,7 +12,7 @@ import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } fro
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { beginOperation, takeBackBegun } from '../undo-operation.ts'
+import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
@@ -139,9 +140,6 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
   }
 }
-
-const nameFew = (files: readonly string[]) =>
-  files.slice(0, 5).join(', ') + (files.length > 5 ? ' and others' : '')
 
 /** Merges two commits without touching any file, and returns the resulting tree. Conflicts are an error. */
 export async function mergeTrees(
@@ -320,9 +318,19 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (common === head) return null
   if (common !== before || needsCommit) {
     const mergedTree = await mergeTrees(projectCwd, target, before, head)
-    merged = (
-      await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, mergedTree])
-    ).trim()
+    // Unlike `git merge`, this command doesn't read the setting by which the person signs all commits.
+    const signs = await runGit(projectCwd, ['config', '--type=bool', 'commit.gpgsign'], { goodCodes: [1] })
+    const args = [
+      ...(signs.trim() === 'true' ? ['-S'] : []),
+      '-p',
+      before,
+      '-p',
+      head,
+      '-m',
+      text,
+      mergedTree,
+    ]
+    merged = (await runGit(projectCwd, ['commit-tree', ...args], OPTIONS)).trim()
   }
   await runGit(projectCwd, [
     'update-ref',

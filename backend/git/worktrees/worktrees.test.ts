@@ -220,7 +220,7 @@ test('lists what would be lost with a worktree', async () => {
   writeFileSync(join(path, 'app', 'package.json'), '{}')
   writeFileSync(join(path, 'app', '.gitignore'), 'build\n.env\n')
   writeFileSync(join(path, 'app', '.env'), 'KEY=1')
-  expect(await loss(path)).toMatchObject({ ignored: ['app/.env'] })
+  expect(await loss(path)).toMatchObject({ ignored: ['app/.env', 'app/build/x'] })
   // The worktree's folder is deleted. Its commit still exists in the repository, but no branch contains it besides the worktree's
   // own.
   rmSync(path, { recursive: true })
@@ -261,11 +261,14 @@ test('work that was squash-merged into its target is not lost with its worktree'
 })
 
 test('only a worktree without any work is brought to the newest commit', async () => {
-  git('commit', '-q', '--allow-empty', '-m', 'first')
+  writeFileSync(join(cwd, 'a'), 'a')
+  git('add', 'a')
+  git('commit', '-q', '-m', 'first')
   const add = async (name: string) =>
     (await addWorktree({ cwd, parent: join(folder, 'trees'), name, start: null })).path
   const [idle, changed, ahead] = [await add('idle'), await add('changed'), await add('ahead')]
-  writeFileSync(join(changed, 'new'), 'x')
+  writeFileSync(join(idle, 'plan.md'), 'left by planning')
+  writeFileSync(join(changed, 'a'), 'x')
   git('-C', ahead, 'commit', '-q', '--allow-empty', '-m', 'work')
   // The commit on which all three began is gone.
   writeFileSync(join(cwd, 'b'), 'b')
@@ -273,5 +276,5 @@ test('only a worktree without any work is brought to the newest commit', async (
   git('commit', '-q', '--amend', '-m', 'first and more')
   for (const path of [idle, changed, ahead]) await renewWorktree({ cwd: path, targetBranch: 'main' })
   expect([idle, changed, ahead].map(path => existsSync(join(path, 'b')))).toEqual([true, false, false])
-  expect(git('-C', idle, 'status', '--porcelain', '--branch').trim()).toBe('## velmora/idle')
+  expect(git('-C', idle, 'status', '--porcelain', '--branch')).toBe('## velmora/idle\n?? plan.md\n')
 })

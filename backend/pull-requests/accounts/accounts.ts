@@ -53,8 +53,15 @@ function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
 const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
   account
 
-/** Scopes (rights of a token) that include another one. */
-const WIDER: Record<string, string[]> = { 'read:org': ['admin:org', 'write:org'] }
+/** Scopes (rights of a token) that include another one. Bitbucket may name its scopes in an older way. */
+const WIDER: Record<string, string[]> = {
+  'read:org': ['admin:org', 'write:org'],
+  'read:user:bitbucket': ['account', 'account:write'],
+  'read:repository:bitbucket': ['repository', 'repository:write', 'pullrequest', 'pullrequest:write'],
+  'write:repository:bitbucket': ['repository:write', 'pullrequest:write'],
+  'read:pullrequest:bitbucket': ['pullrequest', 'pullrequest:write'],
+  'write:pullrequest:bitbucket': ['pullrequest:write'],
+}
 const lacks = (granted: readonly string[], scope: string) =>
   ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
 

@@ -1,5 +1,6 @@
 import { DEFAULT_FORGE_REF } from '@shared/forge-refs.ts'
 import type { GitHubDeviceFlow } from '@shared/pull-requests/forge-accounts.ts'
+import { sendRequest } from '../../network.ts'
 import { toTime } from '../forges/forge.ts'
 import { webAddress, webBase } from '../forges/http.ts'
 import { GITHUB_SCOPES } from './token-hints.ts'
@@ -25,7 +26,7 @@ interface TokenAnswer {
 }
 
 async function post<T>(path: string, body: object): Promise<T> {
-  const response = await fetch(webBase(DEFAULT_FORGE_REF) + path, {
+  const response = await sendRequest(webBase(DEFAULT_FORGE_REF) + path, {
     method: 'POST',
     headers: { Accept: 'application/json', 'Content-Type': 'application/json' },
     body: JSON.stringify(body),

@@ -1,5 +1,6 @@
 import { forgeDefaultHost } from '@shared/forge-refs.ts'
 import type { ForgeInstanceProbe } from '@shared/pull-requests/forge-accounts.ts'
+import { explainSilence, sendRequest } from '../../network.ts'
 import { isLoopback } from '../forges/http.ts'
 
 const TIMEOUT_MS = 8000
@@ -33,19 +34,21 @@ export async function probeInstance(forge: string, input: string): Promise<Forge
   const { instance } = parsed
   if (instance === forgeDefaultHost(forge)) return { status: 'found', forge, instance }
   const base = `${isLoopback(instance) ? 'http' : 'https'}://${instance}`
+  let silence: string | null = null
   let isReached = false
   const asked = SIGNS.map(async ([kind, path, isIt]) => {
     try {
       const signal = AbortSignal.timeout(TIMEOUT_MS)
-      const response = await fetch(base + path, { signal, redirect: 'manual' })
+      const response = await sendRequest(base + path, { signal, redirect: 'manual' })
       isReached = true
       return isIt(response, (await response.text()).slice(0, 2000)) ? kind : null
-    } catch {
+    } catch (error) {
+      silence = explainSilence(error, instance)
       return null
     }
   })
   const found = (await Promise.all(asked)).filter(kind => kind !== null)
-  if (!isReached) return { status: 'unreachable', forge, instance }
+  if (!isReached) return { status: 'unreachable', forge, instance, reason: silence }
   // The order of the list matters: Forgejo also answers like Gitea, so Forgejo comes first.
   const kind = found[0]
   if (!kind) return { status: 'unrecognized', forge, instance }

@@ -41,8 +41,8 @@ export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads
 
 /** Rights of the signed-in person for a pull request, as far as the forge tells. */
 export interface PullRequestRights {
-  push: boolean
-  /** True if the person may write to the repository that has the pull request's branch. */
+  merge: boolean
+  /** True if the person may push to the pull request's branch. */
   pushHead: boolean
   /** True if the person may change the title, the description and the state. */
   update: boolean

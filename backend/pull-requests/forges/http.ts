@@ -1,6 +1,7 @@
 import type { FailureReason } from '@shared/errors.ts'
 import { type ForgeRef, forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeAvailabilityKind } from '@shared/pull-requests/availability.ts'
+import { explainSilence, isBeforeConnection, isDistrusted, sendRequest } from '../../network.ts'
 
 const TIMEOUT_MS = 20_000
 const KEPT_ANSWERS = 200
@@ -35,18 +36,6 @@ export class ForgeError extends Error {
     super(message)
     Object.assign(this, more)
   }
-}
-
-interface ConnectionError extends Error {
-  code?: string
-  syscall?: string
-  /** If a host has several addresses, there is an error for each. */
-  errors?: ConnectionError[]
-}
-/** Tells if there was no connection yet. After any other failure, the forge may have carried out the request. */
-function isBeforeConnection(error: ConnectionError | undefined): boolean {
-  const { code, syscall = '' } = error?.errors?.[0] ?? error ?? {}
-  return code === 'UND_ERR_CONNECT_TIMEOUT' || /^(connect|getaddrinfo)$/.test(syscall)
 }
 
 /** Returns an address only if it is one of a web page. It comes from a forge, and is opened in the person's browser. */
@@ -186,7 +175,7 @@ export class ForgeHttp {
   private async fetch(address: string, init: RequestInit, redirects = 0): Promise<Response> {
     let response: Response
     try {
-      response = await fetch(address, {
+      response = await sendRequest(address, {
         ...init,
         redirect: 'manual',
         signal: AbortSignal.timeout(TIMEOUT_MS),
@@ -217,17 +206,8 @@ export class ForgeHttp {
 
   private unreachable(error: unknown): ForgeError {
     const { host } = new URL(this.options.base)
-    if ((error as Error).name === 'TimeoutError')
-      return new ForgeError(
-        'offline',
-        `${host} took longer than 20 seconds to answer. Try again in a moment.`,
-        { isUnanswered: true },
-      )
-    const { cause } = error as { cause?: ConnectionError }
-    if (/CERT|SIGNATURE|SSL|TLS/.test(cause?.code ?? ''))
-      return new ForgeError('failed', `The certificate of ${host} isn't trusted on this computer.`)
-    return new ForgeError('offline', `${host} can't be reached. Check your network connection.`, {
-      isUnanswered: !isBeforeConnection(cause),
+    return new ForgeError(isDistrusted(error) ? 'failed' : 'offline', explainSilence(error, host), {
+      isUnanswered: !isBeforeConnection(error) && !isDistrusted(error),
     })
   }
 

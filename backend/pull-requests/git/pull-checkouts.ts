@@ -12,6 +12,7 @@ import { currentBranch, requireStill } from '../../git/current-branch.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
+import { isSameAddress } from '../../git/remote-address.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
 import { beginOperation, takeBackBegun } from '../../git/undo-operation.ts'
 import { readWorktrees } from '../../git/worktrees/worktrees.ts'
@@ -43,7 +44,7 @@ async function follows(root: string, branch: string | null, pull: PullBranch): P
     config(root, `branch.${branch}.remote`),
     config(root, `branch.${branch}.merge`),
   ])
-  if (merge) return merge === pull.mergeRef && [pull.remote, pull.address].includes(remote)
+  if (merge) return merge === pull.mergeRef && (remote === pull.remote || isSameAddress(remote, pull.address))
   return branch === pull.headRef && pull.push === 'upstream'
 }
 

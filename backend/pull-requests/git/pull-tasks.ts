@@ -3,6 +3,7 @@ import { whileStoppable } from '../../git/remote-stops.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'
 import { findLines } from './find-lines.ts'
 import { readPullChunks, readPullFilePatch } from './pull-chunks.ts'
+import { hasBase } from './pull-base.ts'
 import { readHeadFacts, previewPull, pushHead, readPullPatch } from './new-pull.ts'
 import {
   addPullWorktree,
@@ -38,6 +39,7 @@ export const pullTasks = {
   fetchPullRef: stoppable(fetchPullRef),
   findLines,
   forcePushPull: stoppable(forcePushPull),
+  hasBase,
   previewPull,
   pushHead,
   readCliHosts,

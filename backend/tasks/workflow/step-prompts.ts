@@ -5,6 +5,7 @@ import type {
   TaskTimelineEntry,
   TaskPlanWorkstream,
 } from '@shared/contract/task-records.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 
 export interface TaskBrief {
   number: number | string
@@ -23,7 +24,7 @@ export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): Tas
   const known = join(
     task.body.trim() && `## Description\n\n${task.body.trim()}`,
     lines.length > 0 && `## Discussion\n\n${lines.join('\n\n')}`,
-    task.plan && `## Plan\n\n${task.plan.markdown.trim()}`,
+    task.plan && `## Plan\n\n${planText(task.plan).trim()}`,
   )
   // People read the prompt in the thread, so a line separates the task's description from the instructions.
   const about = known && `${known}\n\n---`

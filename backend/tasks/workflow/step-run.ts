@@ -48,7 +48,7 @@ export class StepRun {
   readonly runId = randomUUID()
   readonly threads = new Set<string>()
   isStopped = false
-  /** True as soon as an agent was given some work of the step. */
+  /** Tells if the agent that has ended last had got its prompt. If not, there is no thread that says why. */
   hasBegun = false
   /** Resolves when all agents of the step have ended. */
   ended: Promise<void> = Promise.resolve()
@@ -133,14 +133,21 @@ export class StepRun {
     this.noteThread(threadId, step)
     this.desks.set(threadId, desk)
     this.threads.add(threadId)
-    this.hasBegun = true
     const end = work(desk).finally(() => {
       this.threads.delete(threadId)
       this.desks.delete(threadId)
       this.atWork.delete(end)
     })
     this.atWork.add(end)
-    return await end
+    const asked = this.work.whenAsked(threadId).then(
+      () => true,
+      () => false,
+    )
+    try {
+      return await end
+    } finally {
+      this.hasBegun = await asked
+    }
   }
 
   /** Sends a prompt to an agent and waits for the answer. Throws if the agent fails. */

@@ -7,6 +7,7 @@ import type {
   TaskSliceProposal,
   TaskWorkflowStep,
 } from '@shared/contract/task-records.ts'
+import { planText, workstreamText } from '@shared/tasks/plan-text.ts'
 import type { TaskRecords } from '../task-records.ts'
 import {
   fixPrompt,
@@ -46,9 +47,11 @@ async function plan(run: StepRun, records: TaskRecords): Promise<StepEnd> {
 }
 export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, plan: TaskPlan): void {
   records.edit(projectId, edit => {
-    const before = edit.get(taskId).plan?.markdown.trim()
-    edit.update(taskId, { plan })
-    const isLost = !!before && !plan.markdown.includes(before)
+    const { plan: former, workflow } = edit.get(taskId)
+    const before = planText(former).trim()
+    // The progress was that of the former plan.
+    edit.update(taskId, { plan, workflow: { ...workflow, workstreamProgress: null } })
+    const isLost = !!before && !planText(plan).includes(before)
     const workstreams = plan.workstreams.length
     edit.event(taskId, 'ai', { kind: 'planWritten', workstreams, ...(isLost && { before }) })
   })
@@ -117,10 +120,6 @@ export function findFixes({ task }: StepRun, records: TaskRecords): ReviewFindin
 
 async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   const { size, task, brief } = run
-  const setProgress = (workstreamProgress: number | null) =>
-    records.edit(run.projectId, edit =>
-      edit.update(run.taskId, { workflow: { ...edit.get(run.taskId).workflow, workstreamProgress } }),
-    )
   const fixes = findFixes(run, records)
   if (fixes.length) {
     // Corrections are made in the thread that did the work, because its agent knows it best.
@@ -128,20 +127,31 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     await run.ask({ prompt: fixPrompt(brief, fixes), readOnly: false, threadId, label: 'Fix' })
     return { kind: 'done' }
   }
-  const workstreams = task.plan?.workstreams ?? []
-  if (size.shape !== 'workstreams' || !workstreams.length) {
+  if (size.shape !== 'workstreams' || !task.plan?.workstreams.length) {
     await run.ask({ prompt: implementPrompt(brief), readOnly: false, threadId: ownThread(run) })
     return { kind: 'done' }
   }
-  const first = Math.min(task.workflow.workstreamProgress ?? 0, workstreams.length)
-  for (let index = first; index < workstreams.length; index++) {
-    setProgress(index)
-    const workstream = workstreams[index]!
-    const prompt = workstreamPrompt(brief, workstream, placeOfPart(index, workstreams.length))
-    await run.ask({ prompt, readOnly: false, label: workstream.title, workstream: index })
+  /** Returns the first unfinished workstream. Reads the plan anew, because the person may have edited it. */
+  function findNext() {
+    const { plan, workflow } = run.task
+    const workstreams = plan?.workstreams ?? []
+    const index = workflow.workstreamProgress ?? 0
+    return { index, workstream: workstreams[index], place: placeOfPart(index, workstreams.length) }
   }
-  setProgress(workstreams.length)
-  const question = { prompt: verifyPrompt(brief), readOnly: false, label: 'Verify' }
+  const setProgress = (workstreamProgress: number) =>
+    records.edit(run.projectId, edit =>
+      edit.update(run.taskId, { workflow: { ...edit.get(run.taskId).workflow, workstreamProgress } }),
+    )
+  for (let next = findNext(); next.workstream; next = findNext()) {
+    const { index, place, workstream } = next
+    setProgress(index)
+    const prompt = workstreamPrompt(run.brief, workstream, place)
+    await run.ask({ prompt, readOnly: false, label: workstream.title, workstream: index })
+    const now = findNext()
+    if (now.workstream && workstreamText(now.workstream) === workstreamText(workstream))
+      setProgress(now.index + 1)
+  }
+  const question = { prompt: verifyPrompt(run.brief), readOnly: false, label: 'Verify' }
   const { report } = await run.askFor(question, 'verification', 'report_task_verification', parseVerification)
   keepVerification(run, records, report)
   return { kind: 'done' }

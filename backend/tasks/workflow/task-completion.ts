@@ -127,9 +127,9 @@ export class TaskCompletion {
   }
 
   /** Explains why no pull request can be opened, for example because the person has no account at the forge. Null if it can. */
-  private async findForgeRefusal(cwd: string): Promise<string | null> {
+  private async findForgeRefusal(cwd: string, base: string | null): Promise<string | null> {
     if (!this.forge) return NO_FORGE
-    return await this.forge.findRepo(cwd).then(name => (name ? null : NO_FORGE), toErrorMessage)
+    return await this.forge.findRepo(cwd, base).then(name => (name ? null : NO_FORGE), toErrorMessage)
   }
   async preview(taskId: string): Promise<TaskCompletionPreview> {
     return (await this.plan(this.records.get(taskId))).preview
@@ -177,8 +177,13 @@ export class TaskCompletion {
       return refuse(`Git can't tell if the task's work is merged: ${found.message}`, found.reason)
     const { files } = found
     const { blockedBy, checkedOut, conflict, missing, ...rest } = found
-    const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null
     const left = files || leaves ? null : this.leftToDeliver(task)
+    // Fixes are committed to the branch that the task got before, if that is checked out in the project's folder.
+    const last = task.workflow.postCompletion
+    const goesOn = !worktreePath && last?.branch !== undefined && last.branch === found.targetBranch
+    const base = (left ?? (goesOn ? last : found)).targetBranch ?? null
+    const opensPull = action === 'openPullRequest'
+    const forgeRefusal = opensPull ? await this.findForgeRefusal(projectCwd, base) : null
     if (left) {
       const { branch, committedFiles = 0, targetBranch = null } = left
       const warnings = ['The files are committed to this branch already. Only what follows is left to do.']
@@ -197,22 +202,22 @@ export class TaskCompletion {
       (migrates && blockedBy && changedAlready(blockedBy)) ||
       (merges && conflict)
     const shared = worktreePath || leaves ? [] : await this.findSharedFiles(task)
-    const goesOut = preview.push || action === 'openPullRequest' ? 'committed and pushed' : 'committed'
-    // Fixes are committed to the branch that the task got before, if that is checked out in the project's folder.
-    const last = task.workflow.postCompletion
-    const goesOn = !worktreePath && last?.branch !== undefined && last.branch === found.targetBranch
+    const isPushed = !migrates && (preview.push || opensPull)
+    const goesOut = isPushed ? 'committed and pushed' : 'committed'
+    const place = { cwd: worktreePath ?? projectCwd, branch: base ?? '' }
+    const besides = isPushed && (await gitClient.run('describeUnpublished', place))
     const planned = {
       ...preview,
       ...rest,
       ...(goesOn && {
-        targetBranch: last.targetBranch ?? null,
+        targetBranch: base,
         branchCheckout: 'stayOnNewBranch' as const,
       }),
-      warnings: shared.length
-        ? [
-            `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
-          ]
-        : [],
+      warnings: [
+        besides && `This also publishes ${besides}.`,
+        shared.length &&
+          `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
+      ].filter(warning => typeof warning === 'string'),
       skipped: files === 0 && found.commits === 0 && !missing,
       branch: goesOn ? last.branch! : this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),

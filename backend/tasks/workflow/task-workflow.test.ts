@@ -4,13 +4,17 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task } from '@shared/contract/task-records.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { runShell } from '../../automations/shell.ts'
 import { createAutomationsService } from '../../automations/automations-service.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
 import { openBackend, type RunningBackend } from '../../service.ts'
+import { storeSettings } from '../../settings/settings-service.ts'
 import { createTasksService } from '../tasks-service.ts'
 
 interface Asked {
@@ -30,6 +34,8 @@ let endTakenUp: () => void
 /** Threads that the person has taken over by writing in them. */
 const led = new Set<string>()
 const archived = new Set<string>()
+/** Why no agent gets a prompt now. */
+let refusal: Error | undefined
 const projectId = 'p'
 
 /** Agents whose answers the test decides. */
@@ -44,7 +50,8 @@ function puppets(): AgentWork {
   })
   return {
     run: (work, prompt) =>
-      new Promise(done => {
+      new Promise((done, refuse) => {
+        if (refusal) return refuse(refusal)
         asked.push({
           work,
           prompt,
@@ -55,8 +62,8 @@ function puppets(): AgentWork {
           end: more => done(end(more)),
         })
       }),
-    whenAsked: () => Promise.resolve(),
-    stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
+    whenAsked: () => (refusal ? Promise.reject(refusal) : Promise.resolve()),
+    stop: threadId => asked.findLast(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
     settleTask() {},
     withdraw() {},
@@ -116,8 +123,23 @@ const next = async (count = 1): Promise<Asked> => {
   await expect.poll(() => asked.length).toBe(count)
   return asked[count - 1]!
 }
+/** Lets agents split a task into two parts. The plan then waits for the person. */
+async function split(...slices: [object, object]): Promise<Task> {
+  const task = add('Large', 'todo', 'xl')
+  const splitter = await next()
+  splitter.use('propose_task_slices', { slices })
+  splitter.end()
+  await next(3)
+  for (const planner of asked.slice(1)) planner.end({ plan: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  return task
+}
+function acceptSlices(task: Task): [Task, Task] {
+  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
+  return run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id) as [Task, Task]
+}
 function set(tasks: object): void {
-  backend.database.documents.put('settings', 'app', { tasks: { generateReviewRecap: false, ...tasks } })
+  storeSettings(backend, { tasks: { generateReviewRecap: false, ...tasks } } as unknown as AppSettings)
 }
 
 beforeEach(() => {
@@ -235,6 +257,11 @@ it('respects the limits of parallel steps, and continues when one ends', async (
   first.end()
   expect((await next(2)).work.title).toContain('two')
   expect(stands(one)).toBe('planned idle planning')
+  const [three, urgent] = [add('three'), add('urgent')]
+  await expect.poll(() => stands(urgent)).toBe('todo queued planning capacity')
+  await move(urgent, 'todo', { beforeTaskId: three.id })
+  set({ maxParallel: { planning: 2, implementation: 1, review: 1 } })
+  expect((await next(3)).work.title).toContain('urgent')
 })
 
 it('asks before a running agent is stopped, and never runs a step twice', async () => {
@@ -300,25 +327,108 @@ it('blocks a task again when its blocker is restored, unless somebody has worked
 })
 
 it('creates sub-tasks from an accepted slice plan in order, and reviews the whole task at the end', async () => {
-  const task = add('Large', 'todo', 'xl')
-  const splitter = await next()
-  splitter.use('propose_task_slices', {
-    slices: [
-      { key: 'a', title: 'First', size: 's' },
-      { key: 'b', title: 'Second', size: 's', dependsOn: ['a', 'nowhere'] },
-    ],
-  })
-  splitter.end()
-  ;(await next(3)).end({ plan: 'Plan of it' })
-  asked[1]!.end({ plan: 'Plan of it' })
-  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
-  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
+  const task = await split(
+    { key: 'a', title: 'First', size: 's' },
+    { key: 'b', title: 'Second', size: 's', dependsOn: ['a', 'nowhere'] },
+  )
+  const children = acceptSlices(task)
   await expect.poll(() => stands(task)).toBe('implementing waitingOnChildren implementation')
-  const children = run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id)
   expect(children.map(({ facts }) => facts.blocked)).toEqual([false, true])
   expect((await next(4)).prompt).toContain('Plan of it')
   for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
+})
+
+it('tells that a budget is spent, and goes on once it was raised', async () => {
+  const told: unknown[] = []
+  backend.onEvent('task:notification', news => void told.push(news))
+  refusal = new Error(BUDGET_SPENT)
+  const task = add('Notes')
+  await expect.poll(() => stands(task)).toBe('todo error planning')
+  expect(told).toMatchObject([{ body: BUDGET_SPENT, isUnstarted: true }])
+  refusal = undefined
+  service.continuePaid()
+  await next()
+  expect(stands(task)).toBe('todo running planning')
+})
+
+it('carries out all parts of a new plan, whatever was done of the former one', async () => {
+  const task = add('Large', 'todo', 'l')
+  for (const [index, title] of ['Former way', 'New way'].entries()) {
+    const planner = await next(index * 3 + 1)
+    planner.use('write_task_plan', { markdown: 'In parts', workstreams: [{ title }] })
+    planner.end()
+    await expect.poll(() => stands(task)).toBe('planned idle planning')
+    await move(task, 'implementing')
+    const builder = await next(index * 3 + 2)
+    expect(builder.prompt).toContain(`Your part is “${title}”`)
+    builder.end()
+    expect((await next(index * 3 + 3)).prompt).toMatch(/^Verify/)
+    await move(task, 'todo', { cancelRunningStep: true })
+  }
+})
+
+it('carries out only what the person has left of a plan, also while agents work on it', async () => {
+  const task = add('Prices', 'todo', 'l')
+  const planner = await next()
+  const workstreams = ['New table', 'Drop the old table', 'Docs'].map(title => ({ title }))
+  planner.use('write_task_plan', { markdown: 'Move the prices', workstreams })
+  planner.end()
+  await expect.poll(() => stands(task)).toBe('planned idle planning')
+  await move(task, 'implementing')
+  const builder = await next(2)
+  const edited = planText(get(task).plan).replace('2. Drop the old table\n', '')
+  run('update_task_plan', { taskId: task.id, markdown: edited })
+  builder.end()
+  const writer = await next(3)
+  expect(writer.prompt).toContain('Your part is “Docs”')
+  writer.end()
+  expect((await next(4)).prompt).toMatch(/^Verify/)
+})
+
+it('gives the whole plan to an agent that works alone', async () => {
+  const task = add('Notes', 'planned')
+  run('update_task_plan', { taskId: task.id, markdown: 'Short ones\n\n## Workstreams\n\n1. Sign them' })
+  await move(task, 'implementing')
+  expect((await next()).prompt).toContain('Short ones\n\n## Workstreams\n\n1. Sign them')
+})
+
+it('completes a part by itself only once its review asks for no more changes', async () => {
+  set({ maxReviewIterations: 0 })
+  const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second', dependsOn: ['a'] })
+  const [first] = acceptSlices(task)
+  ;(await next(4)).end()
+  const findings = [{ body: 'Sign them.' }]
+  const reviewer = await next(5)
+  reviewer.use('report_task_review', { verdict: 'changesRequested', findings })
+  reviewer.end()
+  await expect.poll(() => stands(first)).toBe('humanReview idle')
+
+  run('request_task_fixes', { taskId: first.id, findings })
+  ;(await next(6)).end()
+  ;(await next(7)).end({ answer: '{"verdict":"approve"}' })
+  await expect.poll(() => stands(first)).toBe('done idle')
+})
+
+it('stops a split task as a whole, and goes on with it', async () => {
+  const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second' })
+  const [first, second] = acceptSlices(task)
+  await next(4)
+  await expect.poll(() => stands(second)).toBe('planned queued implementation capacity')
+
+  // No other agent begins in the folder with the half-finished files of a stopped part.
+  await Promise.resolve(run('stop_task_step', { taskId: first.id }))
+  await expect.poll(() => stands(second)).toBe('planned idle')
+  expect(get(second).facts.openBlockerIds).toEqual([first.id])
+  run('retry_task_step', { taskId: first.id })
+  await next(5)
+
+  await expect(move(task, 'backlog')).rejects.toThrow(/^stepRunning:/)
+  await move(task, 'backlog', { cancelRunningStep: true })
+  await expect.poll(() => [first, second].map(stands)).toEqual(['implementing idle', 'planned idle'])
+  await move(task, 'implementing')
+  expect((await next(6)).work.title).toContain('First')
+  expect(asked).toHaveLength(6)
 })
 
 it('makes a move after the previous one, which may wait for an agent to end', async () => {
@@ -333,14 +443,7 @@ it('makes a move after the previous one, which may wait for an agent to end', as
 })
 
 it("gives a new slice plan's agent the person's corrections of the rejected one", async () => {
-  const task = add('Large', 'todo', 'xl')
-  const splitter = await next()
-  const slice = { key: 'a', title: 'Write the notes', size: 's' }
-  splitter.use('propose_task_slices', { slices: [slice, { ...slice, key: 'b', title: 'Check' }] })
-  splitter.end()
-  ;(await next(3)).end({ plan: 'Plan of it' })
-  asked[1]!.end({ plan: 'Plan of it' })
-  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  const task = await split({ key: 'a', title: 'Write the notes' }, { key: 'b', title: 'Check' })
   run('reject_task_slice_proposal', {
     proposalId: get(task).workflow.pendingProposalId!,
     comment: 'A third one.',

@@ -16,6 +16,7 @@ import {
   stepModeOf,
 } from '@shared/tasks/workflow-rules.ts'
 import { type AgentWork, TASK_THREAD } from '../../ai/work-threads.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { putInStatus } from '../move-task.ts'
@@ -40,6 +41,17 @@ const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.i
 export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
 const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
+
+/** Sorts waiting tasks. Columns take turns by how long their tasks wait, and each column's tasks come in its order on the board. */
+function inTurn(queued: readonly Task[]): Task[] {
+  const columnOf = ({ projectId, status }: Task) => `${projectId} ${status}`
+  const columns = new Map(queued.map(task => [columnOf(task), [] as Task[]]))
+  for (const task of queued.toSorted((one, other) => other.rank - one.rank || other.number - one.number))
+    columns.get(columnOf(task))!.push(task)
+  return queued
+    .toSorted((one, other) => (one.workflow.queuedAt ?? 0) - (other.workflow.queuedAt ?? 0))
+    .map(task => columns.get(columnOf(task))!.pop()!)
+}
 
 /**
  * Runs agents for tasks, depending on the column that a task is in. What happens next follows from the task's record alone. So
@@ -89,7 +101,8 @@ export class TaskEngine {
     this.isAwake = true
     this.lookEverywhere()
   }
-  private lookEverywhere(): void {
+  lookEverywhere(): void {
+    if (!this.isAwake) return
     for (const projectId of this.records.store.listProjects()) this.look(projectId)
   }
   /** Looks at a project's tasks a moment later. Several changes at the same time need that only once. */
@@ -176,8 +189,7 @@ export class TaskEngine {
       .listProjects()
       .flatMap(id => [...this.records.tasksOf(id).values()])
       .filter(({ id, workflow }) => workflow.state === 'queued' && !this.runs.has(id))
-      .toSorted((one, other) => (one.workflow.queuedAt ?? 0) - (other.workflow.queuedAt ?? 0))
-    for (const task of queued) {
+    for (const task of inTurn(queued)) {
       const reason = this.whyNot(task)
       if (reason === null) void this.start(task)
       else if (reason !== task.workflow.reason) this.change(task, { reason })
@@ -353,7 +365,7 @@ export class TaskEngine {
         this.setWorkflow(edit, taskId, { ...idle, step: null, fixRounds: isBack ? rounds + 1 : 0 })
         if (isBack) return putInStatus(edit, taskId, statusFor('implementing'), 'ai')
         if (outcome === 'changesRequested') edit.event(taskId, 'ai', { kind: 'reviewLimitReached', rounds })
-        isForPerson = this.toPerson(edit, taskId, settings)
+        isForPerson = this.toPerson(edit, taskId, settings, outcome === 'success')
       }
     })
     if (isForPerson && settings.effective.generateReviewRecap.value) void this.recap(run)
@@ -372,9 +384,15 @@ export class TaskEngine {
     putInStatus(edit, taskId, statusFor('aiReviewing'), 'ai')
     return false
   }
-  private toPerson(edit: TaskEdit, taskId: string, settings: EffectiveTaskSettings): boolean {
-    // The person usually reviews sub-tasks together with their parent, so these are completed at once.
-    const isDone = Boolean(edit.get(taskId).slice) && !settings.effective.sliceHumanReview.value
+  private toPerson(
+    edit: TaskEdit,
+    taskId: string,
+    settings: EffectiveTaskSettings,
+    isApproved = true,
+  ): boolean {
+    // The person usually reviews sub-tasks together with their parent, so these are completed at once. Not if a review still asks
+    // for changes, because the review of the parent doesn't know them.
+    const isDone = isApproved && !!edit.get(taskId).slice && !settings.effective.sliceHumanReview.value
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
   }
@@ -439,7 +457,7 @@ export class TaskEngine {
     this.retry(task.id, false)
   }
 
-  /** Tells if any agent has begun with the step of a task that runs now or is just ending. */
+  /** Tells if the last agent of a step that runs now or is just ending has got its prompt. Its thread then tells a failure. */
   hasAgentBegun(taskId: string): boolean {
     return this.runs.get(taskId)?.hasBegun === true
   }
@@ -472,6 +490,14 @@ export class TaskEngine {
     this.change(task, { state: 'idle', reason: null, error: null }, edit =>
       edit.update(taskId, { chain: undefined }),
     )
+  }
+  /** Retries the steps that a spent budget has stopped. Called when budgets have changed or begun anew. */
+  continuePaid(): void {
+    if (!this.isAwake) return
+    for (const projectId of this.records.store.listProjects())
+      for (const task of this.records.tasksOf(projectId).values())
+        if (task.workflow.error?.includes(BUDGET_SPENT))
+          this.change(task, { state: 'idle', reason: null, error: null })
   }
   allowLowDisk(taskId: string): void {
     this.lowDiskAllowed.add(taskId)

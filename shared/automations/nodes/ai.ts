@@ -29,7 +29,11 @@ const agent = (missing: string, creatable?: true): NodeField => ({
   placeholder: 'Pick an agent',
   missing,
 })
-const waitThroughInput = (shown?: Shown) => offSwitch('Keep waiting when the agent needs input', { shown })
+const waitThroughInput = (shown?: Shown) =>
+  offSwitch('Keep waiting when the agent needs input', {
+    shown,
+    help: 'The time limit then begins anew with your answer. Without one, the step always waits for you.',
+  })
 const timeoutMs = (shown?: Shown) => timeout('60000', { shown })
 const responseVariable = (shown?: Shown) =>
   variable('Response variable', {
@@ -55,8 +59,7 @@ const effort = (creatable?: true) =>
   })
 const model = (plain?: true) =>
   text('Model', { hint: OPTIONAL, empty: null, placeholder: 'Agent default', plain })
-/** The text doesn't name the switch `waitThroughInput`, which is hidden until `waitForCompletion` is on. */
-const WAIT_HELP = 'Ends as soon as the agent needs input, too, unless it is to keep waiting.'
+const WAIT_HELP = 'If the agent asks you something, the next step begins only after your answer.'
 const isWaiting = is('waitForCompletion', true)
 const isWaitingUsually = isNot('waitForCompletion', false)
 
@@ -65,6 +68,7 @@ export const aiNodes = defineNodes({
     label: 'Run AI prompt',
     icon: 'sparkles',
     description: 'Create a persistent AI thread and send a prompt in the background.',
+    changesFolder: true,
     fields: {
       agentId: agent('AI prompt action has no agent selected.', true),
       projectId: project({ shown: isNot('target', 'path') }),
@@ -177,6 +181,7 @@ export const aiNodes = defineNodes({
     label: 'Continue AI thread',
     icon: 'message-circle-plus',
     description: 'Send a follow-up prompt to an existing AI thread.',
+    changesFolder: true,
     fields: {
       sessionVariable: session('continueAiThreadAction', SESSION_HELP),
       prompt: text('Prompt', {

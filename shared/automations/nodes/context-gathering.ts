@@ -39,6 +39,7 @@ export const contextNodes = defineNodes({
     icon: 'scroll-text',
     description: 'Run a shell command and capture stdout/stderr/exit-code.',
     printedBy: 'shell',
+    changesFolder: true,
     fields: {
       command: text('Command', { placeholder: 'git log --oneline -10' }),
       projectId: project(),

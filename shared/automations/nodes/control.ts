@@ -89,6 +89,7 @@ export const controlNodes = defineNodes({
       concurrency: number('Concurrency', {
         ...FOR_EACH_CONCURRENCY,
         step: 1,
+        help: 'Items take turns if their steps run commands or change files in the same folder.',
         rule: orTemplate(
           clamped(FOR_EACH_CONCURRENCY.fallback, FOR_EACH_CONCURRENCY.min, FOR_EACH_CONCURRENCY.max),
         ),

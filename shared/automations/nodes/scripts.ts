@@ -11,6 +11,7 @@ export const scriptNodes = defineNodes({
     icon: 'terminal',
     description: 'Run one scanned project script or a copied custom script.',
     printedBy: 'script',
+    changesFolder: true,
     fields: {
       targetKind: select('Target', options({ script: 'Scripts', customScript: 'Custom Scripts' }), {
         tabs: true,
@@ -18,7 +19,7 @@ export const scriptNodes = defineNodes({
       }),
       scriptId: script('Script', {
         shown: isNot('targetKind', 'customScript'),
-        help: "It runs in the project's own folder, not in an agent's worktree.",
+        help: 'After a step that makes a worktree, and for a task, it runs in that worktree.',
       }),
       customScript: {
         kind: 'customScript',
@@ -50,8 +51,12 @@ export const scriptNodes = defineNodes({
     icon: 'refresh-cw',
     description: 'Restart one scanned project script.',
     printedBy: 'script',
+    changesFolder: true,
     fields: {
-      scriptId: script('Script to restart', { missing: 'restartScriptAction has no script selected.' }),
+      scriptId: script('Script to restart', {
+        missing: 'restartScriptAction has no script selected.',
+        help: 'The next step begins once the script runs again.',
+      }),
     },
   },
   stopScriptAction: {

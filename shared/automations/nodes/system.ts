@@ -81,6 +81,7 @@ export const systemNodes = defineNodes({
     icon: 'terminal-square',
     description: 'Run a shell command in the background, or open a pane.',
     printedBy: 'shell',
+    changesFolder: true,
     fields: {
       command: text('Command', { placeholder: 'pnpm test', missing: 'Shell action has no command.' }),
       projectId: project(),
@@ -91,6 +92,7 @@ export const systemNodes = defineNodes({
     label: 'Git operation',
     icon: 'git-branch',
     description: 'Run one git operation (commit, push, pull, sync, fetch, stage all).',
+    changesFolder: true,
     fields: {
       operation: select(
         'Operation',

@@ -108,7 +108,12 @@ export class GitHubForge extends ForgeServer {
   /** `follow: false` skips updating the heads, which makes creating a thousand pull requests fast. */
   async openPull(
     repo: Repository,
-    wanted: Pick<Pull, 'title' | 'base' | 'author'> & { body?: string; head: string; draft?: boolean },
+    wanted: Pick<Pull, 'title' | 'base' | 'author'> & {
+      body?: string
+      head: string
+      draft?: boolean
+      maintainerCanModify?: boolean
+    },
     follow = true,
   ): Promise<Pull> {
     const [owner, branch] = wanted.head.includes(':') ? wanted.head.split(':') : [repo.owner, wanted.head]
@@ -142,6 +147,8 @@ export class GitHubForge extends ForgeServer {
       headRepo,
       headSha: '',
       draft: wanted.draft ?? false,
+      // "Allow edits by maintainers" is ticked unless the author changes that.
+      maintainerCanModify: wanted.maintainerCanModify ?? headRepo !== repo,
       state: 'open',
       merged: false,
       queued: false,
@@ -386,6 +393,16 @@ export class GitHubForge extends ForgeServer {
   }
   protected override afterPush(): void {
     this.headsMoved = true
+  }
+  /** Maintainers may push to a fork for as long as a pull request from there allows it. */
+  protected override refusePush(fullName: string, viewer: string): string | null {
+    const fork = this.repositories.get(fullName.toLowerCase())!
+    const pulls = [...(fork.parent?.pulls.values() ?? [])]
+    const isOpenToMaintainers =
+      fork.parent?.people.includes(viewer) &&
+      pulls.some(pull => pull.headRepo === fork && pull.state === 'open' && pull.maintainerCanModify)
+    const mayPush = fork.people.includes(viewer) || isOpenToMaintainers
+    return mayPush ? null : `Permission to ${fullName}.git denied to ${viewer}.`
   }
   protected override isPrivate(path: string): boolean {
     const fullName = /^\/(.+)\.git\//.exec(path)?.[1]?.toLowerCase() ?? ''

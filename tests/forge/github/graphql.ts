@@ -244,6 +244,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
       author: actor(pull.author),
       mergedBy: actor(pull.mergedBy),
       isCrossRepository: pull.headRepo !== repo,
+      maintainerCanModify: pull.maintainerCanModify,
       headRefName: pull.head,
       baseRefName: pull.base,
       headRefOid: pull.headSha,

@@ -54,6 +54,7 @@ export interface Pull {
   /** Base commit before the merge. */
   mergedOnto?: string
   draft: boolean
+  maintainerCanModify: boolean
   author: string
   state: 'open' | 'closed'
   merged: boolean

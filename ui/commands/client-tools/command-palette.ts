@@ -1,6 +1,7 @@
 import {
   buildVelmoraCommandPaletteGroups,
   flattenVelmoraCommandPaletteItems,
+  whenDone,
 } from '../palette/palette-groups.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette/palette-item.ts'
 import { getPaletteProjectId } from '../palette/palette-store.ts'
@@ -87,7 +88,10 @@ export const paletteTools = {
       if (agreed?.label !== label || agreed?.suffix !== suffix)
         throw new Error('This action means something else by now. Call search_command_palette again.')
       // The person has confirmed the action already. It therefore asks no further questions, and works even if a dialog is open.
-      await doByItself(() => entry.item.onSelect!())
+      await whenDone(
+        entry.item,
+        doByItself(() => entry.item.onSelect!()),
+      )
       return { activated: toRecord(entry) }
     },
   },

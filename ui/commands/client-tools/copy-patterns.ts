@@ -85,15 +85,20 @@ export const copyPatternTools = {
       if (!patterns) throw new Error('patterns must be a list of texts.')
       const scope = readScope(input, context, found.getSelectedScope())
       await savePersonsEdits(context.runner)
+      const current = found.getPatterns()
+      const before =
+        scope.kind === 'project' ? current.projectOverrides[scope.projectId] : current.allProjects
       const value = await invokeBackend('update_git_worktree_copy_pattern_scope', {
-        value: found.getPatterns(),
+        value: current,
         scope,
         patterns,
       })
       await found.setSelectedScope(scope)
       await found.applyPatterns(value)
       await context.runner.flushSettingsAutosave({ source: 'appAi' })
-      return await takeSnapshot(context, found, value)
+      // The list replaces the earlier one. An agent that only wanted to add a pattern notices here what it has taken away.
+      const removed = (before ?? []).filter(pattern => !patterns.includes(pattern))
+      return { ...(await takeSnapshot(context, found, value)), removed }
     },
   },
   preview_git_worktree_copy_patterns: {

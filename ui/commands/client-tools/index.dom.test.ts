@@ -26,3 +26,30 @@ test('tools of agents open no dialog over a pane in which somebody writes', asyn
     ])
   }
 })
+
+test('an agent fills the tab that it has opened, not that of a person who writes', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  Object.assign(backend.answers, { take_ai_client_tool_call: () => true, respond_ai_client_tool: () => null })
+  const store = await backend.openPage()
+  await store.init()
+  const { findClientTool } = await import('./index.ts')
+  const { createClientToolExecutor } = await import('@/store/assistant/client-tool-executor.ts')
+  const { runToolHandler } = createClientToolExecutor(() => true)
+  const call = async (name: string, input = {}) => {
+    const request = { backendSessionId: 'one', requestId: name, mayRun: false }
+    await runToolHandler({ ...request, input, tool: findClientTool(name)! })
+    const [, answer] = backend.calls.findLast(([command]) => command === 'respond_ai_client_tool')!
+    return (answer as { result: { output: { tabId: string } } }).result.output
+  }
+  await store.newTerminalInActiveTab()
+  const own = { ...store.activeTab.value! }
+  document.body.innerHTML = `<div data-pane-id="${store.activePaneId.value}"><textarea>half</textarea></div>`
+  document.querySelector('textarea')!.focus()
+  const { tabId } = await call('new_workspace')
+  await call('new_terminal_in_active_tab', { tab_id: tabId })
+  const rootOf = (id: string) => store.state.tabs.find(tab => tab.id === id)!.root
+  expect(store.state.activeTabId).toBe(own.id)
+  expect(rootOf(own.id)).toEqual(own.root)
+  expect(rootOf(tabId)).toMatchObject({ binding: { kind: 'shell' } })
+})

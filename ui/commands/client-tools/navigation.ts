@@ -1,13 +1,23 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { palette } from '../palette/palette-store.ts'
-import { textOf } from '@/model/ai/tool-values.ts'
+import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
 import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
-import { targetActiveTab, findInputTab, isRunning, paneTargets, requireOneOf, tabTargets } from './shared.ts'
+import {
+  targetActiveTab,
+  targetInputTab,
+  findInputTab,
+  isRunning,
+  paneTargets,
+  requireOneOf,
+  tabTargets,
+} from './shared.ts'
 
 /** Finds a settings page by its id or its label, because agents use either. */
 function findSettingsTab(wanted: string): string | null {
@@ -22,6 +32,22 @@ function findSettingsTab(wanted: string): string | null {
   throw new Error(
     `There is no settings tab "${wanted}". The tabs are: ${offered.map(({ value }) => value).join(', ')}.`,
   )
+}
+
+type Opened = ReturnType<Velmora['newTerminalInActiveTab']>
+/**
+ * Opens a pane in the tab that an agent names, or else in the active one. An agent names the tab that it has just opened: while the
+ * person writes in a pane, their own tab comes back to the front, and would be filled instead.
+ */
+function openIn(
+  input: Fields,
+  runner: Velmora,
+  inPane: (tabId: string, paneId: string) => Opened,
+  inActiveTab: () => Opened,
+): Opened {
+  if (!textOf(input.tab_id)) return inActiveTab()
+  const tab = findInputTab(runner, input)
+  return inPane(tab.id, getPreferredPaneId(runner.state, tab) ?? '')
 }
 
 export const navigationTools = {
@@ -53,23 +79,26 @@ export const navigationTools = {
     },
   },
   new_ai_pane_in_active_tab: {
-    activityTargets: targetActiveTab,
-    async handler(_, { runner }) {
-      const pane = await runner.newAiPaneInActiveTab()
+    activityTargets: targetInputTab,
+    async handler(input, { runner }) {
+      const pane = await openIn(input, runner, runner.newAiPaneInPane, runner.newAiPaneInActiveTab)
       return { created: !!pane, targets: paneTargets(pane) }
     },
   },
   new_terminal_in_active_tab: {
-    activityTargets: targetActiveTab,
-    async handler(_, { runner }) {
-      const pane = await runner.newTerminalInActiveTab()
+    activityTargets: targetInputTab,
+    async handler(input, { runner }) {
+      const pane = await openIn(input, runner, runner.newTerminalInPane, runner.newTerminalInActiveTab)
       if (!pane) throw new Error('There is no project here for a terminal. Call list_projects first.')
       return { created: true, targets: paneTargets(pane) }
     },
   },
   new_workspace: {
     activityTargets: targetActiveTab,
-    handler: (_, { runner }) => ({ created: true, targets: tabTargets(runner.newWorkspace()) }),
+    handler(_, { runner }) {
+      const tab = runner.newWorkspace()
+      return { created: true, ...tab, targets: tabTargets(tab) }
+    },
   },
   close_current_tab: {
     activityTargets: targetActiveTab,

@@ -43,6 +43,13 @@ test.each(['stop', 'restart'] as const)('"%s all" leaves idle shells alone', asy
   expect(JSON.stringify(sent)).not.toContain(shell.id)
 })
 
+test('the answer to "stop all" names a server that runs on in a terminal', async () => {
+  const stop = () => runnableTools.stop_all_in_active_tab.handler({}, context())
+  expect(await stop()).toEqual({ stopped: true, stillRunning: [] })
+  backend.emit('terminal:state', { state: { ...idleShell, displayStatus: 'running' } })
+  expect(await stop()).toMatchObject({ stopped: false, stillRunning: [{ paneId: shell.id }] })
+})
+
 test.each(['stop_pane', 'restart_pane'] as const)('%s asks before it ends an idle shell', async name => {
   const input = { pane_id: shell.id }
   expect(await runnableTools[name].describeConfirmation(input, context())).toMatchObject({

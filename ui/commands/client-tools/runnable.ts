@@ -116,6 +116,13 @@ function agreedPanes(context: ClientToolContext, action: Action, find: () => Pan
   return panes
 }
 const place = ({ paneId, tabId }: PaneOfTab) => ({ tabId, paneId })
+/** Names the panes of the active tab in which something still runs, as a server in a terminal that isn't stopped with scripts. */
+const listRunning = (runner: Velmora) =>
+  listPanes(true)(runner, {}).flatMap(({ paneId }) =>
+    runner.state.terminalPanes[paneId]?.displayStatus === 'running'
+      ? { paneId, title: runner.getPaneTitle(paneId) }
+      : [],
+  )
 
 const findPane: Find = (runner, input) => [resolveRunnablePaneTarget(runner, input)]
 const findScriptPanes: Find = (runner, input) => {
@@ -217,7 +224,8 @@ export const runnableTools = {
       const { isWanted, runner } = context
       for (const { paneId } of agreedPanes(context, STOPS, () => listScripts(runner, {})))
         if (isWanted()) await runner.stopScript(paneId)
-      return { stopped: true }
+      const stillRunning = listRunning(runner)
+      return { stopped: !stillRunning.length, stillRunning }
     },
   },
 } satisfies Record<string, ToolAction>

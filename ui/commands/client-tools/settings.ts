@@ -8,12 +8,14 @@ import { findPaneWrittenIn } from '@/platform/hand.ts'
 import {
   cloneSettingValue,
   createSettingsDefaults,
+  normalizeSettings,
   type SettingsKey,
   settingsSectionEntries,
   settingValuesEqual,
 } from '@/settings/schema-engine.ts'
-import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
+import { identifierText, makeSettingsFieldId, type SettingsSearchEntry } from '@/settings/search/entry.ts'
 import { findSettingsEntriesForKey, listSettingsSearchEntries } from '@/settings/search/registry.ts'
+import { changeSettingParts, findIgnoredPart, listSettingDifferences } from '@/settings/setting-parts.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
@@ -37,13 +39,11 @@ function toRecord(
   defaults: AppSettings,
   entries?: readonly SettingsSearchEntry[],
 ): Fields {
-  const { exportValue, remoteWritable, section } = entryOf(key)
-  const shown = exportValue as ((value: unknown) => unknown) | undefined
-  const value = currentSettings(runner)[key]
+  const { remoteWritable, section } = entryOf(key)
   return {
     key,
     section,
-    value: cloneSettingValue(shown ? shown(value) : value),
+    value: cloneSettingValue(withoutSecrets(key, currentSettings(runner)[key])),
     default: defaults[key],
     remoteWritable: remoteWritable !== false,
     ...(entries && { fields: findSettingsEntriesForKey(key, entries).map(({ id }) => id) }),
@@ -114,26 +114,38 @@ function holdsSecret(value: unknown): boolean {
     return args ? !settingValuesEqual(hideSecretArguments(args), args) : holdsSecret(inner)
   })
 }
-/** Converts the value that an agent has passed. Secrets that were hidden from the agent are filled in again. */
+/** Returns a setting's value as agents and files may see it: without its secrets. */
+function withoutSecrets(key: SettingsKey, value: unknown): unknown {
+  const shown = entryOf(key).exportValue as ((value: unknown) => unknown) | undefined
+  return shown ? shown(value) : value
+}
+/**
+ * Returns the setting's new value. The agent has passed the parts that change, without the secrets that were hidden from it: what
+ * it leaves out stays.
+ */
 function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSettings[SettingsKey] {
-  const { importValue, normalize } = entryOf(key)
-  const fallback = createSettingsDefaults(settingsSchema)[key]
+  const current = state.settingsDraft
+  const before = withoutSecrets(key, current[key])
   const validProjectIds = state.data.projects.map(({ id }) => id)
-  const value = normalize ? normalize(given, fallback as never, { validProjectIds }) : given
-  const withSecrets = importValue as ((value: unknown, current: unknown) => unknown) | undefined
+  // All settings are checked together, because some rules involve several.
+  const normalize = (value: unknown) =>
+    normalizeSettings(settingsSchema, { ...current, [key]: value }, { validProjectIds })[key]
+  const value = normalize(changeSettingParts(before, given))
+  const withSecrets = entryOf(key).importValue as ((value: unknown, current: unknown) => unknown) | undefined
   // A secret from an agent would be dropped silently, and the program that needs it would fail later.
   if (withSecrets && holdsSecret(value))
     throw new Error('Secrets are entered by the person, in Settings. Leave them out.')
-  const whole = (withSecrets ? withSecrets(value, state.settingsDraft[key]) : value) as never
+  const whole = (withSecrets ? withSecrets(value, current[key]) : value) as never
   if (JSON.stringify(whole).includes(HIDDEN))
     throw new Error(
       `"${HIDDEN}" stands for a secret that goes only to the program or address it was entered for.`,
     )
-  // A value of the wrong type would silently be replaced by the default. The agent gets an error instead.
-  const isDropped =
-    settingValuesEqual(whole, fallback) && !settingValuesEqual(given, cloneSettingValue(fallback))
-  if (isDropped && typeof given !== 'object')
-    throw new Error(`Invalid value for ${key}: ${JSON.stringify(given)}. Call get_setting to see its form.`)
+  const usual = createSettingsDefaults(settingsSchema)[key]
+  const ignored = findIgnoredPart(given, { before, after: withoutSecrets(key, whole), usual })
+  if (ignored)
+    throw new Error(
+      `Invalid value for ${[key, ...ignored.path].join('.')}: ${JSON.stringify(ignored.before)}. Call get_setting to see its form.`,
+    )
   return whole
 }
 
@@ -142,24 +154,36 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
  * needs a permission, such as those for permissions, programs and what is deleted automatically.
  */
 const isGuarded = (key: SettingsKey): boolean => settingRight(key) !== null && !HARMLESS.includes(key)
+/** Names what a change replaces, and by what, with the labels of the settings pages. */
+function describeChanges(key: SettingsKey, before: AppSettings, value: unknown) {
+  const entries = findSettingsEntriesForKey(key, listSettingsSearchEntries(before))
+  const label = entries[0]?.label ?? key
+  const textFor = (part: unknown) => formatToolValue(part) ?? 'None'
+  const differences = listSettingDifferences(withoutSecrets(key, before[key]), withoutSecrets(key, value))
+  const nameOf = (path: readonly string[]) =>
+    entries.find(({ id, tab }) => id === makeSettingsFieldId(tab, path.join('.')))?.label ??
+    (path.map(identifierText).join(' › ') || label)
+  return {
+    label: differences.length === 1 ? nameOf(differences[0]!.path) : label,
+    details: differences.map(({ after, before: from, path }) => ({
+      label: nameOf(path),
+      value: `${textFor(from)} → ${textFor(after)}`,
+    })),
+  }
+}
 const asks =
   (valueOf: (runner: Velmora, key: SettingsKey, input: Fields) => unknown, verb: 'set' | 'reset') =>
   (input: Fields, { runner }: ClientToolContext) => {
     const key = checkKey(input, verb)
     const value = valueOf(runner, key, input)
-    if (!isGuarded(key) || settingValuesEqual(value, runner.state.settings[key])) return null
-    const entries = findSettingsEntriesForKey(key, listSettingsSearchEntries(runner.state.settings))
-    const label = entries[0]?.label ?? key
-    const shown = entryOf(key).exportValue as ((value: unknown) => unknown) | undefined
-    const textFor = (one: unknown) => formatToolValue(shown ? shown(one) : one) ?? 'None'
+    const { settings } = runner.state
+    if (!isGuarded(key) || settingValuesEqual(value, settings[key])) return null
+    const { details, label } = describeChanges(key, settings, value)
     return withTechnicalInput(
       {
         title: `Change "${label}"?`,
         summary: 'This setting decides what agents and other programs may do.',
-        details: [
-          { label: 'New value', value: textFor(value) },
-          { label: 'Now', value: textFor(runner.state.settings[key]) },
-        ],
+        details,
         precondition: { value: JSON.stringify(value ?? null) },
       },
       input,

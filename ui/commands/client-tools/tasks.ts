@@ -1,6 +1,7 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import { taskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { awaitsStart, isCompletion, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
@@ -225,7 +226,12 @@ export const taskTools = {
       const timeline = (whole?.timeline ?? []).slice(-MAX_ENTRIES).map(toEntry)
       const { body, plan } = task
       return {
-        task: asData({ ...toRecord(runner, task, tasks), body, plan: plan?.markdown ?? null, timeline }),
+        task: asData({
+          ...toRecord(runner, task, tasks),
+          body,
+          plan: plan ? planText(plan) : null,
+          timeline,
+        }),
       }
     },
   },
@@ -349,7 +355,16 @@ export const taskTools = {
         ...('parent' in input && { parentId: input.parent === null ? null : idOf(input.parent) }),
       }
       await refuseStart(task, relations)
-      return told('updated', await runner.setTaskRelations(task.id, relations))
+      const updated = await runner.setTaskRelations(task.id, relations)
+      const numbersOf = (ids: readonly string[]) =>
+        tasks.filter(({ id }) => ids.includes(id)).map(({ number }) => number)
+      // The list replaces the earlier one. An agent that only wanted to add a task notices here what it has taken away.
+      const removed = task.blockedBy.filter(id => !updated.blockedBy.includes(id))
+      return {
+        ...told('updated', updated),
+        blockedBy: numbersOf(updated.blockedBy),
+        noLongerBlockedBy: numbersOf(removed),
+      }
     },
   },
   open_task: {

@@ -3,6 +3,7 @@ import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { doByItself, isAtField } from '@/platform/hand.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
 import { createBackgroundStore } from '@/store/assistant/background-store.ts'
+import { commandNews } from '@/store/git/command-news.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
@@ -135,7 +136,19 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
   }
   if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
   // Waits for the command, because the automation's next step may need its result, such as a checked out branch.
-  if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
+  await whenDone(item, work)
+}
+/**
+ * Waits for a command that was just started. Throws if it wasn't done: commands tell the person why they have failed, and only
+ * return false.
+ */
+export async function whenDone(item: CommandPaletteItem, work: unknown): Promise<void> {
+  const known = commandNews.map(({ failure }) => failure)
+  if ((await inTime(item, work)) !== false) return
+  const news = commandNews.findLast(({ failure }) => !known.includes(failure))
+  throw new Error(
+    news?.failure ? `${news.name} failed: ${news.failure.message}` : `“${item.label}” wasn't done.`,
+  )
 }
 async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {
   let timer: ReturnType<typeof setTimeout> | undefined

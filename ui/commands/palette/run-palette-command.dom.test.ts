@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { createApp } from 'vue'
+import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 it('commands that an automation runs stay behind an open dialog, which keeps the focus, or fail', async () => {
@@ -51,5 +52,13 @@ it("a pull without new commits succeeds, and doesn't take the focus from another
   expect(store.state.activeTabId).toBe(activeTabId)
 
   backend.answers.pull_git_repository = () => Promise.reject(new Error('No route to host'))
-  await expect(runPaletteCommand(store, 'git:pull:id:/shop')).rejects.toThrow("wasn't done")
+  const failure = 'Pull failed: No route to host'
+  await expect(runPaletteCommand(store, 'git:pull:id:/shop')).rejects.toThrow(failure)
+  // The assistant would say "pulled" otherwise.
+  const { paletteTools } = await import('../client-tools/command-palette.ts')
+  const { activate_command_palette_item: tool } = paletteTools
+  const input = { item_id: 'git:pull:id:/shop' }
+  const context = { runner: store } as unknown as ClientToolContext
+  const confirmation = tool.describeConfirmation(input, context)
+  await expect(tool.handler(input, { ...context, confirmation })).rejects.toThrow(failure)
 })

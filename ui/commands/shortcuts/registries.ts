@@ -46,6 +46,8 @@ export interface TerminalPaneHandle {
   toggleRawMode: () => boolean
   /** Whether a command was typed, but not run yet. */
   isHalfWritten: () => boolean
+  /** Returns what the pane has shown last, without what an agent must not get. */
+  readForAgent: () => Promise<string>
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const useTaskPaneHandles = createKeyedRegistry<{

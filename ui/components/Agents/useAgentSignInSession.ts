@@ -21,12 +21,15 @@ export interface AgentSignInSession {
   signedIn: Ref<AgentAuthStatus | null>
   error: Ref<string>
   start: () => Promise<void>
+  /** Ends the sign-in after the person has said that it is done: some agents keep running in their terminal. */
+  finish: () => Promise<void>
   cancel: () => Promise<void>
   retry: () => Promise<void>
 }
 interface Attempt {
   /** Removes the terminal. With `stop` its process is ended, too. */
   close: (stop: boolean) => Promise<void>
+  confirm: (status: AgentAuthStatus) => Promise<void>
 }
 
 /** Runs an agent's sign-in command in a terminal until the agent confirms the sign-in. */
@@ -90,7 +93,14 @@ export function useAgentSignInSession(options: {
         closing = null
         throw reason
       }))
-    const own: Attempt = { close }
+    async function confirm(found: AgentAuthStatus): Promise<void> {
+      await close(!hasExited).catch(() => {})
+      if (current !== own) return
+      signedIn.value = found
+      phase.value = 'done'
+      options.done(found)
+    }
+    const own: Attempt = { close, confirm }
     current = own
 
     async function giveUp(reason: unknown): Promise<void> {
@@ -102,13 +112,7 @@ export function useAgentSignInSession(options: {
       if (current === own) fail(cause)
     }
     async function tryToFinish(): Promise<void> {
-      if (!isOpen || !hasExited || !status) return
-      const found = status
-      await close(false).catch(() => {})
-      if (current !== own) return
-      signedIn.value = found
-      phase.value = 'done'
-      options.done(found)
+      if (isOpen && hasExited && status) await confirm(status)
     }
     function exited(): void {
       if (!hasExited)
@@ -127,7 +131,12 @@ export function useAgentSignInSession(options: {
     }
     function hearExit(code: number | null | undefined, message: string): void {
       if (!isOpen) return
-      if (code !== 0) return void giveUp(new Error(message))
+      if (code !== 0) {
+        // The terminal stays until the next attempt, because it shows why the sign-in failed.
+        isOpen = false
+        if (current === own) fail(new Error(message))
+        return
+      }
       exited()
       void tryToFinish()
     }
@@ -212,6 +221,12 @@ export function useAgentSignInSession(options: {
     signedIn,
     error,
     start,
+    async finish() {
+      const [agentId, attempt] = [options.agentId(), current]
+      const { status } = await invokeBackend('probe_agent_auth', { agentId })
+      if (!status || status.kind === 'none') throw new Error('The agent says that you aren’t signed in yet.')
+      await attempt?.confirm(status)
+    },
     async cancel() {
       phase.value = 'closed'
       try {

@@ -3,6 +3,7 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
+import { undoQuestion } from '@/store/ai/sessions/undo-question.ts'
 import { usePairingState, usePairPhoneModal } from '@/store/mobile/pairing-state.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useAnnotatedScreenshots } from '@/store/screenshots/annotated-screenshots.ts'
@@ -98,6 +99,10 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,
     load: () => import('@/components/AiUsage/AiUsageBudgetConfirm.vue'),
     props: ({ state }) => ({ guard: budgetAskQueueFor(state), agents: state.availableAgents }),
+  },
+  {
+    isOpen: () => undoQuestion.value !== null,
+    load: () => import('@/components/AiPane/Changes/UndoQuestionModal.vue'),
   },
   {
     isOpen: ({ state }) => worktreeSpaceCheckFor(state).pending.value !== null,

@@ -147,6 +147,12 @@ export function useExternalDiskDelete(options: {
     try {
       const answer = await runner.planDiskExternalDelete(paths, acks)
       if (!isCurrent()) return
+      // Nothing runs in the backend yet, so its cancellation had nothing to end.
+      if (stopping.value) {
+        running.value = stopping.value = false
+        notice.value = 'Stopped. The remaining folders are kept.'
+        return
+      }
       if (!answer.plan || !isAsConfirmed(answer, confirmed)) {
         running.value = stopping.value = false
         await makePreview()

@@ -8,6 +8,7 @@ import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 interface HandleOptions {
   paneId: string
   emulator: TerminalEmulator
+  readForAgent: () => Promise<string>
   openLinks: () => void
   completeCommand: () => boolean
   suggestCommand: () => boolean
@@ -26,6 +27,7 @@ interface HandleOptions {
 export function useTerminalPaneShortcutHandles({
   paneId,
   emulator,
+  readForAgent,
   openLinks,
   completeCommand,
   suggestCommand,
@@ -88,6 +90,7 @@ export function useTerminalPaneShortcutHandles({
     peekBlocks,
     toggleRawMode,
     isHalfWritten,
+    readForAgent,
     copySelection() {
       const text = readSelection()
       if (text) void copyText(text)

@@ -49,12 +49,9 @@ export function stepThreadId({ output }: AutomationDebugStep): string | null {
   const id = (isPlainRecord(value.session) && value.session.threadId) || value.threadId
   return typeof id === 'string' ? id : null
 }
-/** The thread whose question the step waits for, or that was left open for later steps. */
-export function askingThreadId(step: AutomationDebugStep): string | null {
-  const value = step.output?.value
-  const isLeft = isPlainRecord(value) && value.status === 'needsInput'
-  return step.status === 'running' || isLeft ? stepThreadId(step) : null
-}
+/** The thread whose question the step waits for, if it has one. */
+export const askingThreadId = (step: AutomationDebugStep): string | null =>
+  step.status === 'running' ? stepThreadId(step) : null
 export function formatRunDuration(ms: number): string {
   const whole = Math.max(0, Math.floor(ms))
   if (whole < 1000) return `${whole} ms`

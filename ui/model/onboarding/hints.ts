@@ -16,7 +16,7 @@ interface HintCopy {
 export const ONBOARDING_HINT_COPY: Record<OnboardingHintId, HintCopy> = {
   firstAgentEdit: {
     title: 'Your first agent edit',
-    body: 'Every file it touched is listed below. Undo puts them all back. Review hunks and commit from the commit pane.',
+    body: 'The files that changed meanwhile are listed below. Undo puts them back, and asks where you may have written, too. Review hunks and commit from the commit pane.',
     side: 'top',
   },
   firstScriptFailure: {

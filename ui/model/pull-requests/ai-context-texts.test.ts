@@ -1,7 +1,8 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { expect, test } from 'vitest'
 import type { DiffFile } from '../git/diff-types.ts'
-import { buildReviewThreadsText, formatFileDiffExcerpt } from './ai-context-texts.ts'
+import { buildAddressThreadsPrompt, formatFileDiffExcerpt } from './ai-context-texts.ts'
 
 const file = { path: 'a.ts', kind: 'modified', additions: 1, deletions: 1 } as DiffFile
 const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i + 1}`)
@@ -36,24 +37,23 @@ test.each([
   expect(formatFileDiffExcerpt(file, texts)).toContain('(no textual diff available')
 })
 
-test('the threads for the agent leave out resolved and outdated ones', () => {
-  const thread = (body: string, change: Partial<ReviewThread> = {}) =>
-    ({
-      path: 'a.ts',
-      line: 3,
-      side: 'RIGHT',
-      comments: [{ authorLogin: 'ann', body }],
-      ...change,
-    }) as ReviewThread
+test('the prompt counts the open threads, and names those that it lacks with the tool that reads them', () => {
+  const thread = (id: number, change: Partial<ReviewThread> = {}) =>
+    ({ id, path: 'a.ts', line: id, side: 'RIGHT', comments: [], ...change }) as unknown as ReviewThread
   const threads = [
-    thread('Open'),
-    thread('Settled', { isResolved: true }),
-    thread('Moved', { outdated: true }),
-    thread('Settled and moved', { isResolved: true, outdated: true }),
+    thread(1),
+    thread(2),
+    thread(3, { isResolved: true }),
+    thread(4, { outdated: true }),
+    thread(5, { isResolved: true, outdated: true }),
   ]
-  const { text, threadCount } = buildReviewThreadsText('ann/app', 1, threads)
-  expect(threadCount).toBe(1)
-  expect(text).toContain('Open')
-  expect(text).not.toContain('Settled')
-  expect(text).toContain('1 outdated thread was left out')
+  const name = { repoFullName: 'ann/app', number: 1 }
+  const prompt = buildAddressThreadsPrompt({ ...name, pullId: pullRequestId(name) }, threads, [threads[1]!])
+  for (const part of [
+    'the 2 review threads',
+    '1 of them are attached',
+    'get_pull_request_comments {"pull_request":"ann/app#1","thread_ids":["2"]}:\n- a.ts:2 (new)\n',
+    '1 outdated thread was left out',
+  ])
+    expect(prompt).toContain(part)
 })

@@ -1,5 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import { type DiffLine, diffTextLines } from '@shared/line-diff.ts'
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { ELISION_THRESHOLD } from '@/model/workspace/tabs/text-elision.ts'
@@ -124,23 +125,6 @@ export function formatReviewThreadText(thread: ReviewThread): string {
 }
 export const isOpenThread = ({ isResolved, outdated }: ReviewThread): boolean => !isResolved && !outdated
 
-export function buildReviewThreadsText(
-  repoFullName: string,
-  number: number,
-  threads: readonly ReviewThread[],
-): { text: string; threadCount: number } {
-  const current = threads.filter(isOpenThread)
-  const outdated = threads.filter(thread => thread.outdated && !thread.isResolved).length
-  const text = blocks(
-    `Review threads on ${repoFullName}#${number} (${current.length})`,
-    ...(current.length ? current.map(formatReviewThreadText) : ['No current review threads.']),
-    outdated
-      ? `${pluralizeCount(outdated, 'outdated thread was', 'outdated threads were')} left out: the diff moved under them, so their line anchors no longer point anywhere.`
-      : '',
-  )
-  return { text, threadCount: current.length }
-}
-
 export const buildPullRequestReviewPrompt = (
   repoFullName: string,
   number: number,
@@ -153,13 +137,24 @@ export const buildPullRequestReviewPrompt = (
       : 'The pull request is not checked out, so the attached context is all you can see. Say so when something you would need to check is outside it.',
     'Look for correctness bugs, missed edge cases, and anything that contradicts the surrounding code. Point at specific files and lines. Skip style nits the project does not enforce, and say plainly when you find nothing wrong rather than inventing something.',
   )
-export const buildAddressThreadsPrompt = (
-  repoFullName: string,
-  number: number,
-  threadCount: number,
-): string =>
-  blocks(
-    `Work through the ${pluralizeCount(threadCount, 'review thread')} on pull request ${repoFullName}#${number}.`,
-    "They are attached above. This working directory is the pull request's own worktree, so make the changes here.",
+/** Asks an agent to work through the open threads. `left` are those that its prompt can't hold. */
+export function buildAddressThreadsPrompt(
+  { number, pullId, repoFullName }: { repoFullName: string; number: number; pullId: PullRequestId },
+  threads: readonly ReviewThread[],
+  left: readonly ReviewThread[],
+): string {
+  const open = threads.filter(isOpenThread).length
+  const outdated = threads.filter(thread => thread.outdated && !thread.isResolved).length
+  const call = JSON.stringify({ pull_request: pullId, thread_ids: left.map(({ id }) => String(id)) })
+  return blocks(
+    `Work through the ${pluralizeCount(open, 'review thread')} on pull request ${repoFullName}#${number}.`,
+    `${left.length ? `${open - left.length} of them are` : 'They are'} attached above. This working directory is the pull request's own worktree, so make the changes here.`,
+    left.length
+      ? `The others are too long for that. Read them with the tool get_pull_request_comments ${call}:\n${left.map(thread => `- ${formatThreadLocation(thread)}`).join('\n')}`
+      : '',
+    outdated
+      ? `${pluralizeCount(outdated, 'outdated thread was', 'outdated threads were')} left out: the diff moved under them, so their line anchors no longer point anywhere.`
+      : '',
     'Take one thread at a time. When you disagree with a comment, say why instead of changing the code. Do not commit or push — leave the changes in the working tree for review.',
   )
+}

@@ -1,4 +1,5 @@
 import { reasonOf } from '@shared/errors.ts'
+import { type ForgeFields, forgeTerminology } from '@shared/forge-refs.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
@@ -20,6 +21,8 @@ export function shortenPath(path: string, max = 44): string {
 }
 
 type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
+/** The words of a pull request's own forge. A project may have remotes at others, too. */
+export const wordsOfForge = (origin: ForgeFields): Words => ({ terminology: forgeTerminology(origin) })
 /** The forge's word for a pull request, such as "merge request". */
 export const formatPullRequestNoun = (forge: Words): string =>
   forge?.terminology?.pullRequestNoun ?? 'pull request'

@@ -11,6 +11,7 @@ import {
 test.each<[given: Partial<PullRequestActions>, main: string | undefined, menu: string[]]>([
   [{ showMerge: true, canMerge: true, canClose: true }, 'Merge', ['Close pull request']],
   [{ showMerge: true, canEnableAutoMerge: true }, 'Enable auto-merge', ['Merge']],
+  [{ showMerge: true, canMerge: true, canEnableAutoMerge: true }, 'Merge', ['Enable auto-merge']],
   [{ showMerge: true, mergeabilityChecking: true }, 'Checking if it can be merged…', []],
   [{ canMarkReady: true, canEditMetadata: true }, 'Ready for review', ['Edit…']],
   [{ canReopen: true }, 'Reopen', []],

@@ -77,6 +77,12 @@ export function pullRequestSecondaryActions(
       handlers.merge,
       { disabled: !actions.canMerge, ...(kbds && { kbds: kbds.merge }) },
     ],
+    [
+      actions.canMerge && actions.canEnableAutoMerge,
+      'Enable auto-merge',
+      'i-lucide-timer',
+      handlers.enableAutoMerge,
+    ],
     [actions.autoMerge, 'Disable auto-merge', 'i-lucide-timer-off', handlers.disableAutoMerge],
     [actions.canMarkReady && primaryId !== 'ready', 'Ready for review', ICON, handlers.markReady],
     [actions.canConvertToDraft, 'Convert to draft', 'i-lucide-file-pen-line', handlers.convertToDraft],

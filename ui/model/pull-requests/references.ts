@@ -1,6 +1,7 @@
 import {
   DEFAULT_FORGE_REF,
   type ForgeFields,
+  forgeTerminology,
   isKnownForgeKind,
   isSameForge,
   nonDefaultForgeFields,
@@ -50,8 +51,7 @@ export function projectPullRequestId(
 }
 
 /** Whether the forge writes "acme/tools!12" instead of "acme/tools#12". */
-const writesMark = (ref: ForgeFields) =>
-  ['gitlab', 'gitee', 'azure-devops'].includes(resolveForgeRef(ref).forge)
+const writesMark = (ref: ForgeFields) => forgeTerminology(ref).pullRequestPrefix === '!'
 
 /** Parses a URL or a reference such as "acme/tools#12". */
 export function parsePullRequestReference(

@@ -1,10 +1,10 @@
-import { boundPullRequestId } from './references.ts'
+import { boundPullRequestId, withProjectForgeOrigin } from './references.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '../app/app-state.ts'
-import { formatPullRequestTabLabel } from './formatters.ts'
+import { formatPullRequestTabLabel, wordsOfForge } from './formatters.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from './summaries.ts'
 
 type Capabilities = Pick<ForgeCapabilities, 'terminology'> | null | undefined
@@ -27,8 +27,7 @@ export function findPullRequestTabLabel(
 ): string | null {
   const known = findPullRequestSummary(state, binding.projectId, boundPullRequestId(state, binding))
   if (!known) return null
-  const path = state.data.projects.find(({ id }) => id === binding.projectId)?.path
-  return getPullRequestTabLabel(binding, known, state.pullRequests.forgeCapabilitiesByCwd[path ?? ''])
+  return getPullRequestTabLabel(binding, known, wordsOfForge(withProjectForgeOrigin(state, binding)))
 }
 
 /** Updates the labels of tabs that contain only this pull request. */
@@ -36,7 +35,7 @@ export function refreshPullRequestTabLabels(
   state: Pick<AppState, 'data' | 'pullRequests' | 'tabs'>,
   detail: PullRequestDetail,
 ): void {
-  const { data, pullRequests, tabs } = state
+  const { tabs } = state
   const { number, repoFullName } = detail.summary
   const pullId = pullRequestId({ ...detail, repoFullName, number })
   for (const tab of tabs) {
@@ -44,8 +43,7 @@ export function refreshPullRequestTabLabels(
     const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
     if (binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') continue
     if (boundPullRequestId(state, binding) !== pullId) continue
-    const path = data.projects.find(({ id }) => id === binding.projectId)?.path
-    const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
+    const label = getPullRequestTabLabel(binding, detail, wordsOfForge(detail))
     // The layout is replaced, because layouts are immutable.
     if (binding.label !== label) tab.root = { ...root!, binding: { ...binding, label } } as typeof root
   }

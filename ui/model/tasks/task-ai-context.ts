@@ -1,6 +1,7 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import { createPaneContext } from '../ai/prompt/pane-contexts.ts'
 import type { PaneAddress } from '../workspace/state.ts'
 import type { TasksState } from './state.ts'
@@ -20,7 +21,7 @@ export function formatTaskForAiContext(
     `Size: ${taskSizeLabel(task.size, sizes) ?? 'unsized'}`,
     ...(blockers.length ? [`Blocked by: ${blockers.join(', ')}`] : task.facts.blocked ? ['Blocked'] : []),
   ]
-  const plan = task.plan?.markdown.trim()
+  const plan = planText(task.plan).trim()
   return [
     `# ${formatTaskRef(task)} ${task.title}`,
     facts.join(' · '),

@@ -1,5 +1,5 @@
 import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 
 export type TasksById = Readonly<Record<string, Task>>
 const byNumber = (a: Task, b: Task) => a.number - b.number
@@ -30,6 +30,25 @@ export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
     current = parentTaskOf(current, tasks)
   }
   return current
+}
+
+/** Whether the task's work is over: it is done, or all of its sub-tasks are, and nobody works on the task itself. */
+export function isTaskOver({ facts, status }: Task, statuses: readonly TaskStatus[]): boolean {
+  const isHeading = facts.childTotal > 0 && facts.childDone === facts.childTotal
+  const isWorkedOn = ['implementing', 'aiReviewing', 'humanReview'].includes(
+    roleOfStatus(statuses, status) ?? '',
+  )
+  return isDoneStatus(statuses, status) || (isHeading && !isWorkedOn)
+}
+
+/** Other open tasks whose work lies in the same worktree, so that a merge takes it along. Without those below this task. */
+export function tasksBeside(task: Task, tasks: TasksById, statuses: readonly TaskStatus[]): Task[] {
+  const envId = placedTaskOf(task, tasks)?.envId
+  if (!envId?.startsWith('wt:')) return []
+  const below = tasksBelow(task, tasks)
+  return others(task, tasks, below).filter(
+    one => !isDoneStatus(statuses, one.status) && isBegun(one) && placedTaskOf(one, tasks)?.envId === envId,
+  )
 }
 
 /** Text about an environment that belongs to a parent task; null for the task's own. */

@@ -25,18 +25,30 @@ interface Offer {
   isOpen: () => boolean
   takeBack: () => Promise<void>
 }
-const lastOffers = new WeakMap<AppState, Offer>()
+/** How many changes can be undone one after the other. */
+const MAX_OFFERS = 50
+/** The latest offers, newest first. */
+const offersOf = new WeakMap<AppState, Offer[]>()
 
 export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
-  lastOffers.set(state, { ...offer, at: performance.now() })
+  const offers = [{ ...offer, at: performance.now() }, ...(offersOf.get(state) ?? [])]
+  offersOf.set(state, offers.slice(0, MAX_OFFERS))
 }
 /**
- * Returns the undo function of the latest toast. Null if that toast is gone, or appeared before `moment`, the time of a newer
- * change.
+ * Returns the undo function of the latest change that can still be undone. Null if there is none, or if it was made before
+ * `moment`, the time of a newer change.
  */
 export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
-  const last = lastOffers.get(state)
-  return last && last.at >= moment && last.isOpen() ? last.takeBack : null
+  const offers = offersOf.get(state) ?? []
+  const last = offers.find(({ at, isOpen }) => at >= moment && isOpen())
+  if (!last) return null
+  return () => {
+    offersOf.set(
+      state,
+      offersOf.get(state)!.filter(offer => offer !== last),
+    )
+    return last.takeBack()
+  }
 }
 
 /** Returns a function that shows a toast with an Undo button for ten seconds. */

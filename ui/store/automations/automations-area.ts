@@ -1,4 +1,6 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { attempt } from '../app/attempt.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -20,6 +22,11 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
   const runs = createAutomationRuns(state)
   const changes = createAutomationChanges(state)
   const showUndoToast = createUndoToastManager(state, useToastQueue)
+  /** Tells if the person sees an automation's pane now, with the result of its run. */
+  const isInView = (automationId: string) =>
+    listLayoutPanes(findTab(state, state.activeTabId)?.root ?? null).some(
+      ({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId,
+    )
   async function loadNotifications(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     const found = await invokeBackend('list_automation_notifications', null)
@@ -35,19 +42,20 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       'automation:notifications:changed'({ notifications }) {
         state.automationNotifications = notifications
       },
-      async 'automation:notification'({ automationId, chainId, executionId, title, body, urgency }) {
+      async 'automation:notification'({ automationId, chainId, executionId, title, body, urgency, isState }) {
         const isAway = !createNotificationDispatcher(state).isAppForegrounded()
         const isShown =
           isAway &&
           (await showSystemNotification(title, body, { urgency, target: { automationId, executionId } }))
         // A notification that asks a question is also shown as a toast, because only the toast has buttons for the answer.
         if (isShown && !chainId) return
+        if (!isAway && isState && isInView(automationId)) return
         const open = () => void attempt(state, openAutomationRun(state, store, automationId, executionId))
         const goOn = () => void runs.operations.continueAutomationChain(chainId!)
         useToastQueue().add({
           // The toast stays until it is dismissed, unless its urgency is low. The id lets a repeated notification replace the
           // previous one.
-          id: `automation-news:${chainId ?? title}`,
+          id: `automation-news:${chainId ?? `${title}\n${body}`}`,
           ...(urgency !== 'low' && { duration: 0 }),
           title,
           description: body || undefined,

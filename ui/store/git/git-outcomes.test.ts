@@ -41,7 +41,7 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   backend.answers.get_git_worktree = () => ({ summary: { branch: 'login' }, staged: [], unstaged: [] })
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
-  expect(toasts.value.at(-1)!.description).toBe('origin has all commits of login.')
+  expect(toasts.value.at(-1)!.description).toBe('The remote has all commits of login.')
   expect(commandNews).toEqual([])
   // If the person has stopped a command, it isn't listed as failed.
   backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Stopped', 'stopped'))
@@ -230,6 +230,31 @@ test('a branch of a pull request is pushed there only after a question, and not 
     expect(backend.countCalls('publish_git_branch')).toBe(Number(answer))
   }
   expect(told()).toEqual(['Pushed'])
+})
+
+test('a push that the original refuses can go to the fork instead', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/fork')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const snapshot = { summary: { branch: 'fix', upstream: null }, recentCommits: [] }
+  backend.answers.get_git_repo_snapshot = () => snapshot
+  await store.refreshGitProject('id:/fork')
+  let remote = 'origin'
+  backend.answers.get_git_push_remote = () => remote
+  backend.answers.list_git_remotes = () => ['origin', 'mine']
+  backend.answers.set_git_push_remote = (asked: { remote: string }) => void (remote = asked.remote)
+  backend.answers.push_git_repository = () => {
+    if (remote === 'origin') throw new KnownError("You can't push to origin.", 'noPushRight')
+    return snapshot
+  }
+  toasts.value = []
+  await useGitActions().push('id:/fork')
+  const [offer] = toasts.value.at(-1)!.actions!
+  expect(offer!.label).toBe('Push to mine')
+  ;(offer!.onClick as () => void)()
+  await expect.poll(() => toasts.value.at(-1)!.title).toBe('Pushed to mine')
 })
 
 test("a fetch by the person isn't ended by later commands", async () => {

@@ -3,6 +3,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
 import { describeLeftBehind, pullPushLabel } from '@/model/git/branch-rows.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { doByItself, isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
@@ -48,6 +49,25 @@ function findRemedies(
     { label: 'Pull with rebase', run: ways.drop },
     { label: 'Keep them', run: ways.keep },
   ]
+}
+
+/** Returns a button for each remote that may be the person's fork, after a push to a repository where they have no right to. */
+async function offerForks(
+  reason: FailureReason | undefined,
+  cwd: string,
+  branch: string | null | undefined,
+  again: () => unknown,
+): Promise<CommandRemedy[]> {
+  if (reason !== 'noPushRight') return []
+  const refused = branch && (await invokeBackend('get_git_push_remote', { cwd, branch }))
+  const others = (await invokeBackend('list_git_remotes', { cwd })).filter(name => name !== refused)
+  return others.map(remote => ({
+    label: `Push to ${remote}`,
+    async run() {
+      await invokeBackend('set_git_push_remote', { cwd, remote })
+      await again()
+    },
+  }))
 }
 
 const asking = new Set<string>()
@@ -128,7 +148,7 @@ export function useGitActions(): GitActions {
         after: GitRepoSummary | undefined,
         /** Whether a commit was being made when the command was started. The command then includes that commit. */
         isAfterCommit: boolean,
-      ) => Told | null
+      ) => Told | null | Promise<Told | null>
       /** Returns buttons for the next step. Called when the command is done. */
       actions?: () => Toast['actions']
     },
@@ -199,7 +219,8 @@ export function useGitActions(): GitActions {
     const again = (how?: ExchangeHow) =>
       runRemote(projectId, command, icon, { ...texts, branch, asked: undefined, news: undefined, ...how })
     const failure = outcome.status === 'failed' && isFailed && !isUnanswered ? outcome : null
-    const remedies = findRemedies(failure?.reason, {
+    const forks = await offerForks(failure?.reason, path, branch, () => again())
+    const ways = findRemedies(failure?.reason, {
       again: () => again(),
       bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
       keep: () => again({ bringsBack: true }),
@@ -207,6 +228,7 @@ export function useGitActions(): GitActions {
       merge: () => actions.pull(projectId, { branch, withMerge: true }),
       sync: () => actions.sync(projectId, branch),
     })
+    const remedies = [...forks, ...ways]
     end?.(failure, remedies)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
@@ -224,7 +246,7 @@ export function useGitActions(): GitActions {
       return false
     }
     const after = summaryOf(projectId)
-    const done = texts.done(before, after, isAfterCommit)
+    const done = await texts.done(before, after, isAfterCommit)
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
@@ -266,7 +288,9 @@ export function useGitActions(): GitActions {
       const isStopped = reason === 'stopped'
       // Conflicts are shown by the pane, so they aren't reported here. A retry would be refused.
       const isPaused = reason === 'conflicts'
-      const remedies = findRemedies(reason, {
+      const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
+      const forks = await offerForks(reason, path, branch, () => again())
+      const ways = findRemedies(reason, {
         again: () => again(),
         bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
         keep: () => again({ bringsBack: true }),
@@ -274,6 +298,7 @@ export function useGitActions(): GitActions {
         merge: () => actions.pullWorktree(projectId, path, { withMerge: true }),
         sync: () => actions.syncWorktree(projectId, path),
       })
+      const remedies = [...forks, ...ways]
       end(reason === 'unanswered' || isStopped || isPaused ? null : failure, remedies)
       if (isStopped) {
         if (exchange === 'push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
@@ -298,6 +323,23 @@ export function useGitActions(): GitActions {
     return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
   }
 
+  /** Tells where a push went. That may be another place than the upstream, such as a fork. */
+  async function describePushed(
+    cwd: string,
+    before: GitRepoSummary | undefined,
+    after: GitRepoSummary | undefined,
+    description: string,
+  ): Promise<Told> {
+    if (before?.pullRequestPush)
+      return {
+        title: before.pullRequestPush === 'fork' ? 'Pushed to fork' : 'Pushed',
+        description: `The pull request has all commits of ${branchOf(before)}.`,
+      }
+    const branch = (before ?? after)?.branch
+    const remote = branch && (await invokeBackend('get_git_push_remote', { cwd, branch }).catch(() => null))
+    return { title: `Pushed to ${remote || remoteOf(after)}`, description }
+  }
+
   function push(projectId: string, branch = summaryOf(projectId)?.branch): Promise<boolean> {
     const path = store.getProjectById(projectId)?.path
     if (path && branch) void askBranchPullRequest(projectId, path, branch)
@@ -309,11 +351,7 @@ export function useGitActions(): GitActions {
         description: `${nameOf(projectId)} is already in sync with ${remoteOf(summaryOf(projectId))}.`,
       },
       done(before, after) {
-        if (before?.pullRequestPush)
-          return {
-            title: before.pullRequestPush === 'fork' ? 'Pushed to fork' : 'Pushed',
-            description: `The pull request has all commits of ${branchOf(before)}.`,
-          }
+        if (before?.pullRequestPush) return describePushed(path ?? '', before, after, '')
         const count = before ? countPushed(projectId, before) : 0
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
@@ -323,7 +361,7 @@ export function useGitActions(): GitActions {
         const what = isNew
           ? `Published ${(before ?? after)?.branch ?? 'HEAD'}`
           : `${pluralizeCount(count, 'commit')} pushed from ${branchOf(before)}`
-        return { title: `Pushed to ${remoteOf(isNew ? after : before)}`, description: `${what}.${left}` }
+        return describePushed(path ?? '', before, after, `${what}.${left}`)
       },
       actions: () =>
         canCreateEnvPullRequest(store.state, projectId, { branch: branch ?? null })
@@ -387,19 +425,18 @@ export function useGitActions(): GitActions {
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
       if (!(await runInWorktree([projectId, path], 'push', push, again))) return false
-      const isNew = !upstream || isPublishedAnew(before, summaryNow())
-      const isNothing = !isNew && !ahead
-      const count = isNew ? 'Published ' : `${pluralizeCount(ahead, 'commit')} pushed from `
-      const remote = remoteOf(summaryNow())
+      const after = summaryNow()
+      const isNew = !upstream || isPublishedAnew(before, after)
       const left = isNew ? describeLeftBehind(upstream, store.getGitRepoSnapshot(projectId)?.branches) : ''
-      const description = isNothing
-        ? `${branch} is already in sync with ${remote}.`
-        : `${count}${branch}.${left}`
-      const title = isNothing ? 'Nothing to push' : `Pushed to ${remote}`
+      const what = isNew ? `Published ${branch}` : `${pluralizeCount(ahead, 'commit')} pushed from ${branch}`
       // After a push from the command palette, the number of pushed commits is unknown, because the worktree's state wasn't read
       // before.
-      const now = `${remote} has all commits of ${branchOf(summaryNow())}.`
-      tellLatest(path, 'success', 'upload', title, before ? description : now)
+      const text = before ? `${what}.${left}` : `The remote has all commits of ${branchOf(after)}.`
+      const { title, description } =
+        before && !isNew && !ahead
+          ? { title: 'Nothing to push', description: `${branch} is already in sync with ${remoteOf(after)}.` }
+          : await describePushed(path, before, after, text)
+      tellLatest(path, 'success', 'upload', title, description)
       return true
     },
     async pullWorktree(projectId, path, how = {}) {

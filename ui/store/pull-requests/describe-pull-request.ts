@@ -24,21 +24,30 @@ function readReply(reply: string): string {
   return `${answer.title}\n\n${typeof answer.body === 'string' ? answer.body : ''}`
 }
 
+const fillIn = (template: string) =>
+  `The description has to be the repository's template below, filled in. Keep its headings and lists, also for a small change, and tick a box only if the diff shows that it is true.\n\n<template>\n${template}\n</template>`
+
 /**
  * Has an agent write a title and a description for the changes in a branch. Resolves with null without a backend, an agent or
  * changes. Rejects if the request fails.
  */
-export async function generatePullRequestDescription(of: {
+export async function generatePullRequestDescription({
+  template,
+  ...of
+}: {
   projectId: string
   cwd: string
   base: string
   head: string
+  /** The repository's template for descriptions, if it has to be filled in. */
+  template: string | null
 }): Promise<{ title: string; body: string } | null> {
   if (!hasBackend()) return null
   const prepared = await invokeBackend('prepare_pull_request_description', of)
   if (!prepared) return null
   const reply = await runEphemeralAiRequest({
     ...prepared,
+    prompt: template ? `${prepared.prompt}\n\n${fillIn(template)}` : prepared.prompt,
     label: 'pr-description-gen',
     threadPrefix: 'pr-description-gen',
     timeoutMs: 300_000,

@@ -9,7 +9,7 @@ import { listWords } from '@/model/app/texts/formats.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
 import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
-import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
+import { childTasksOf, placedTaskOf, tasksBeside } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { resolveTaskAccess } from './task-access.ts'
@@ -176,8 +176,14 @@ export function createTaskMoveFlow(
       ({ status }) => !isDoneStatus(tasks.statuses, status),
     )
     const names = listWords(parts.map(({ number }) => `#${number}`))
+    const beside = isCompletionAsked(preview)
+      ? tasksBeside(task, tasks.byProject[task.projectId]!.byId, tasks.statuses)
+      : []
+    const besideNames = listWords(beside.map(({ number }) => `#${number}`))
     const concerns = [
       without.length > 0 && `${describeReleasedTasks(without)}, without what isn't merged.`,
+      besideNames &&
+        `${besideNames} ${beside.length > 1 ? 'are' : 'is'} worked on in the same worktree. A merge takes that along, finished or not.`,
       isAtWork && 'Its agent is still at work, and what it does from now on stays behind.',
       names && `${names} ${parts.length > 1 ? 'belong to it and aren' : 'belongs to it and isn'}'t done.`,
     ].filter(text => typeof text === 'string' && text !== '') as string[]
@@ -268,10 +274,19 @@ export function createTaskMoveFlow(
       confirmColor: 'error' as const,
     })
     let isOver = false
-    const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
-      const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
-      isOver = !now || !['queued', 'running', 'awaitingInput'].includes(now)
-      return isOver ? null : question(step)
+    /** Finds the step of the task's agent, or that of an agent which works on a part of a split task. */
+    function findStep() {
+      const task = findTaskById(tasks, taskId)
+      const parts = task ? childTasksOf(task, tasks.byProject[task.projectId]!.byId) : []
+      const isGoing = ({ workflow: { state: now } }: Task) =>
+        ['queued', 'running', 'awaitingInput'].includes(now)
+      return [task ?? [], parts.filter(({ slice }) => slice)].flat().find(isGoing)?.workflow
+    }
+    const first = findStep() ?? findTaskById(tasks, taskId)?.workflow
+    const isConfirmed = await askConfirmation(question(first?.step), () => {
+      const now = findStep()
+      isOver = !now
+      return now ? question(now.step) : null
     })
     return isConfirmed === true || (isOver && 'over')
   }

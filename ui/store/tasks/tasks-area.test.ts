@@ -1,5 +1,6 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
+import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -180,6 +181,45 @@ test('a running agent is only stopped after confirmation', async () => {
   }
 })
 
+test('agents begin on tasks that people work on only if the user wants that', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { setProjectStepMode } = await import('./project-step-mode.ts')
+  backend.answers.list_task_statuses = () =>
+    ['backlog', 'implementing'].map(id => ({ id, label: id, role: id }))
+  const byPeople = { status: 'implementing', facts: {}, workflow: { state: 'idle' } } as Task
+  backend.answers.list_tasks = () => [
+    task('a', byPeople),
+    task('own', { ...byPeople, overrides: { stepModes: { implementation: 'human' } } }),
+    task('later', { ...byPeople, status: 'backlog' }),
+  ]
+  await store.ensureProjectTasks('id:/shop')
+  const stepModes = { implementation: { value: 'human' } }
+  const project = {
+    stepModes,
+    implementationPermissionMode: { value: 'ask' },
+    defaultSize: { value: 'm' },
+    sizes: { m: { effective: { shape: 'threadPerStep', stepModes } } },
+  } as unknown as FlatTaskSettings
+  for (const [answer, isPinned, isSet] of [
+    [false, false, false],
+    ['secondary', true, true],
+    [true, false, true],
+  ] as const) {
+    setConfirmationPresenter(() => Promise.resolve(answer))
+    const pinned: unknown[] = []
+    backend.answers.update_task_overrides = change => {
+      pinned.push(change)
+      return task('a', byPeople)
+    }
+    const args = [store.state, store, 'id:/shop', project, 'implementation', 'ai'] as const
+    expect(await setProjectStepMode(...args)).toBe(isSet)
+    const change = { taskId: 'a', patch: { stepModes: { implementation: 'human' } } }
+    expect(pinned).toEqual(isPinned ? [change] : [])
+  }
+  const { projectOverrides } = store.state.settingsDraft.tasks
+  expect(projectOverrides['id:/shop']).toEqual({ stepModes: { implementation: 'ai' } })
+})
+
 test('completing a task asks about its work from any column, after its agent was stopped', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
@@ -216,6 +256,25 @@ test('undo reverts a move, even while it is being sent, and only then the layout
   expect(cached('a')?.status).toBe('backlog')
   await store.undo()
   expect(cached('a')?.status).toBe('backlog')
+})
+
+test('undo reverts one move after the other, the last one first', async () => {
+  backend.answers.list_tasks = () => [task('a'), task('b')]
+  await store.ensureProjectTasks('id:/shop')
+  backend.answers.move_task = ({ taskId, status }: { taskId: string; status: string }) =>
+    task(taskId, { status })
+  const places = () => ['a', 'b'].map(id => cached(id)?.status)
+  for (const id of ['a', 'b']) await store.moveTaskWithConfirmation(id, 'done')
+  const seen = [places()]
+  for (let time = 0; time < 2; time++) {
+    await store.undo()
+    seen.push(places())
+  }
+  expect(seen).toEqual([
+    ['done', 'done'],
+    ['done', 'backlog'],
+    ['backlog', 'backlog'],
+  ])
 })
 
 test('undo reopens a completed task, unless git was changed', async () => {
@@ -380,7 +439,8 @@ test('completing a task confirms what happens with its work, and warns of tasks 
     blockedBy: [],
     workflow: { threads: { implementation: ['builder'] } },
   } as unknown as Task)
-  backend.answers.list_tasks = () => [done, task('b', waiting as unknown as Task)]
+  const beside = task('c', { number: 3, status: 'todo', envId: 'wt:/a' })
+  backend.answers.list_tasks = () => [done, task('b', waiting as unknown as Task), beside]
   backend.answers.list_task_statuses = () => ['todo', 'done'].map(id => ({ id, label: id, role: id }))
   backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
   let files = 1
@@ -388,7 +448,10 @@ test('completing a task confirms what happens with its work, and warns of tasks 
   await store.ensureProjectTasks('id:/shop')
   backend.answers.update_task_overrides = () => done
   expect(await store.confirmTaskCompletion('a', 'complete')).toBe('run')
-  expect(warnings).toEqual(["#2 waits for it and starts now, without what isn't merged."])
+  expect(warnings).toEqual([
+    "#2 waits for it and starts now, without what isn't merged.",
+    '#3 is worked on in the same worktree. A merge takes that along, finished or not.',
+  ])
   const merges = () => backend.calls.filter(([name]) => name === 'update_task_overrides')
   expect(merges()).toEqual([
     ['update_task_overrides', { taskId: 'a', patch: { postCompletionAction: 'migrateToProject' } }],

@@ -1,4 +1,5 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { fixDraftPath } from '@/model/tasks/fix-request.ts'
 import { groupReviewRounds } from '@/model/tasks/review-rounds.ts'
@@ -18,7 +19,7 @@ const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
 const textsOf = ({ body, plan, title }: Task): Record<string, string> => ({
   title,
   'body.text': body,
-  'plan.text': plan?.markdown ?? '',
+  'plan.text': planText(plan),
 })
 function findUnsaved({ paneDrafts, tasks }: AppState, task: Task) {
   const saved = textsOf(task)

@@ -1,4 +1,4 @@
-import type { ForgeRef } from '@shared/forge-refs.ts'
+import { type ForgeRef, forgeTerminology } from '@shared/forge-refs.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { PullRequestMergeRequest, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import {
@@ -423,7 +423,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         'checks.rerun': true,
         'checks.required': true,
       },
-      terminology: { pullRequestPrefix: '!', issuePrefix: '#' },
+      terminology: forgeTerminology(origin),
       links: {
         repo: `${web}/{owner}/_git/{name}`,
         issue: `${web}/{owner}/_workitems/edit/{number}`,

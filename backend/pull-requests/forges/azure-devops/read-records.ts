@@ -338,7 +338,7 @@ export function combineFacts(source: {
     },
     rights: {
       // The API doesn't say what the person may do, so everything is offered. Azure DevOps refuses what isn't allowed.
-      push: true,
+      merge: true,
       pushHead: !fork,
       update: true,
       label: false,

@@ -145,7 +145,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
       },
       rights: {
         // The API doesn't say what the person may do, so everything is offered that Bitbucket has.
-        push: true,
+        merge: true,
         pushHead: !isFork,
         update: true,
         reopen: false,
@@ -328,8 +328,17 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         ? { q: `full_name ~ "${text.replaceAll(/["\\]/g, '')}"` }
         : {}
       const query = new URLSearchParams({ role: 'member', sort: '-updated_on', ...search }).toString()
-      const records = await readAll<RepositoryRecord>(`/repositories?${query}`, limit)
-      return records.map(record => ({
+      // Bitbucket has no list over all workspaces.
+      const workspaces = await readAll<{ workspace: { slug: string } }>('/user/workspaces')
+      const lists = await Promise.all(
+        workspaces.map(({ workspace: { slug } }) =>
+          readAll<RepositoryRecord>(`/repositories/${encodeURIComponent(slug)}?${query}`, limit),
+        ),
+      )
+      const newestFirst = lists
+        .flat()
+        .toSorted((a, b) => (b.updated_on ?? '').localeCompare(a.updated_on ?? ''))
+      return newestFirst.slice(0, limit).map(record => ({
         ...origin,
         id: record.uuid,
         fullName: record.full_name,

@@ -161,7 +161,14 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         deletions: record.deletions ?? 0,
         changedFiles: record.changed_files ?? 0,
         mergeable: isOpen && !summary.draft ? (record.mergeable ?? null) : null,
-        mergeableState: summary.draft ? 'draft' : !isOpen ? 'unknown' : record.mergeable ? 'clean' : 'dirty',
+        // Gitea also says "not mergeable" for as long as it checks.
+        mergeableState: summary.draft
+          ? 'draft'
+          : !isOpen
+            ? 'unknown'
+            : record.mergeable
+              ? 'clean'
+              : 'unmergeable',
         requestedReviewers: requested,
         assignees: (record.assignees ?? []).map(({ login }) => login),
         milestone: record.milestone ? { title: record.milestone.title, htmlUrl: null } : null,
@@ -173,8 +180,8 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         mergedBy: record.merged_by?.login ?? null,
       },
       rights: {
-        push: mayPush,
-        pushHead: mayPushHead,
+        merge: mayPush,
+        pushHead: mayPushHead || (mayPush && (record.allow_maintainer_edit ?? false)),
         update: mayPush || isMine,
         label: mayPush,
         mergeMethods: readMethods(repo),

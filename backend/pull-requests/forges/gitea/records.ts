@@ -58,6 +58,8 @@ export interface PullRecord {
   head?: BranchRecord
   base?: BranchRecord
   requested_reviewers?: UserRecord[] | null
+  /** Whether those who may push to the target repository may also push to this pull request's branch. */
+  allow_maintainer_edit?: boolean
   review_comments?: number
   additions?: number
   deletions?: number

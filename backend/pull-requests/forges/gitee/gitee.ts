@@ -1,4 +1,4 @@
-import type { ForgeRef } from '@shared/forge-refs.ts'
+import { type ForgeRef, forgeTerminology } from '@shared/forge-refs.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
 import {
@@ -103,7 +103,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
         mergedBy: null,
       },
       rights: {
-        push: mayPush,
+        merge: mayPush,
         pushHead: mayPushHead,
         update: mayPush || record.user?.login === login,
         label: mayPush,
@@ -244,7 +244,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
         'repos.labels': true,
         'repos.assignableUsers': true,
       },
-      terminology: { pullRequestPrefix: '!', issuePrefix: '#' },
+      terminology: forgeTerminology(origin),
       links: {
         repo: `${web}/{owner}/{name}`,
         issue: `${web}/{owner}/{name}/issues/{number}`,

@@ -51,7 +51,7 @@ export const FACTS = `${PULL}) {
       closingIssuesReferences(first: 25) { nodes { number title state url repository { nameWithOwner } } }
       autoMergeRequest { mergeMethod enabledBy { login } }
       viewerCanUpdate viewerCanLabel viewerCanDeleteHeadRef viewerCanEnableAutoMerge viewerCanDisableAutoMerge
-      isMergeQueueEnabled isInMergeQueue
+      maintainerCanModify isMergeQueueEnabled isInMergeQueue
     }
   }
 }`

@@ -125,8 +125,10 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
       mergedBy: node.mergedBy?.login ?? null,
     },
     rights: {
-      push: canPush(repository.viewerPermission),
-      pushHead: canPush(headRepo?.viewerPermission),
+      merge: canPush(repository.viewerPermission),
+      pushHead:
+        canPush(headRepo?.viewerPermission) ||
+        (!!node.maintainerCanModify && canPush(repository.viewerPermission)),
       update: node.viewerCanUpdate ?? true,
       label: node.viewerCanLabel ?? canPush(repository.viewerPermission),
       mergeMethods: allowed.toSorted((a, b) => Number(b === usual) - Number(a === usual)),

@@ -42,6 +42,8 @@ export interface SummaryNode {
 }
 export interface FactsNode extends SummaryNode {
   id: string
+  /** Whether those who may push to the target repository may also push to this pull request's branch. */
+  maintainerCanModify?: boolean
   body?: string
   headRefOid: string
   baseRefOid?: string

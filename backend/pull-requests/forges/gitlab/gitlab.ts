@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { ForgeRef } from '@shared/forge-refs.ts'
+import { type ForgeRef, forgeTerminology } from '@shared/forge-refs.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { ForgeRepository } from '@shared/pull-requests/forge-accounts.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
@@ -18,7 +18,6 @@ import type {
 import { requireSeen, sendInParts, toTime, toTimeOrNull } from '../forge.ts'
 import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
 import {
-  canPush,
   mergeState,
   readCheck,
   readCommit,
@@ -30,6 +29,7 @@ import {
 } from './read-records.ts'
 import type {
   ApprovalsRecord,
+  ReviewerRecord,
   CommitRecord,
   DiscussionRecord,
   LabelEventRecord,
@@ -57,6 +57,18 @@ const endOfRange = (path: string, line: PlacedLine) => ({
   ...(line.mark !== '-' && { new_line: line.newLine }),
 })
 
+/** The person's rights for a merge request. */
+interface OwnRights {
+  pushToSourceBranch: boolean
+  removeSourceBranch: boolean
+  updateMergeRequest: boolean
+}
+const RIGHTS = `query Rights($project: ID!, $number: String!) {
+  project(fullPath: $project) {
+    mergeRequest(iid: $number) { userPermissions { pushToSourceBranch removeSourceBranch updateMergeRequest } }
+  }
+}`
+
 /** Adapter for GitLab, either the public one or a self-hosted server. */
 export function createGitLab(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
@@ -81,6 +93,20 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     return project
   }
   const readRequest = (repo: string, number: number) => http.ask<RequestRecord>(requestPath(repo, number))
+  /**
+   * Reads what GitLab lets the person do. Access levels don't tell that: people may have access as administrators or by an invited
+   * group, and branches may be protected. If an older server doesn't answer, everything is offered, and GitLab decides.
+   */
+  async function readRights(project: string, number: number): Promise<OwnRights> {
+    type Answer = { data?: { project?: { mergeRequest?: { userPermissions?: OwnRights } } } }
+    const request = {
+      method: 'POST',
+      body: { query: RIGHTS, variables: { project, number: String(number) } },
+    }
+    const answer = await http.ask<Answer>(`${web}/api/graphql`, request).catch((): Answer => ({}))
+    const offered = { pushToSourceBranch: true, removeSourceBranch: true, updateMergeRequest: true }
+    return answer.data?.project?.mergeRequest?.userPermissions ?? offered
+  }
 
   async function readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]> {
     const { username } = await viewer()
@@ -119,10 +145,11 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
   }
 
   async function readFacts(repo: string, number: number): Promise<PullRequestFacts> {
-    const [record, project, approvals] = await Promise.all([
+    const [record, project, approvals, own] = await Promise.all([
       readRequest(repo, number),
       readProject(repo),
       readApprovals(repo, number),
+      readRights(repo, number),
     ])
     const summary = { ...readSummary(record), repoFullName: project.path_with_namespace }
     if (approvals.approved_by?.length && approvals.approved !== false && !summary.reviewDecision)
@@ -130,8 +157,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const isFork = summary.isCrossRepository === true
     const source = isFork ? await readProject(record.source_project_id!).catch(() => null) : project
     const isOpen = summary.state === 'open'
-    const mayMerge = record.user?.can_merge ?? canPush(project)
-    const mayUpdate = canPush(project) || (await viewer()).username === record.author?.username
+    const mayMerge = record.user?.can_merge ?? true
     const changedFiles = parseInt(record.changes_count ?? '0', 10) || 0
     return {
       detail: {
@@ -163,15 +189,16 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         mergedBy: (record.merge_user ?? record.merged_by)?.username ?? null,
       },
       rights: {
-        push: mayMerge,
-        pushHead: source ? canPush(source) : false,
-        update: mayUpdate,
-        label: mayUpdate,
+        merge: mayMerge,
+        pushHead: own.pushToSourceBranch,
+        update: own.updateMergeRequest,
+        label: own.updateMergeRequest,
         mergeMethods: readMergeMethods(project),
-        deleteBranchOnMerge: project.remove_source_branch_after_merge ?? false,
-        deleteHeadBranch:
-          source !== null && canPush(source) && record.source_branch !== source.default_branch,
-        enableAutoMerge: isOpen && mayMerge && record.detailed_merge_status === 'ci_still_running',
+        // The author's choice for this merge request. The project only has a default for new ones.
+        deleteBranchOnMerge: record.force_remove_source_branch ?? false,
+        deleteHeadBranch: own.removeSourceBranch,
+        // Unless the project requires a successful pipeline, a merge request can also be merged while its pipeline runs.
+        enableAutoMerge: isOpen && mayMerge && summary.checks === 'pending',
         disableAutoMerge: isOpen && (record.merge_when_pipeline_succeeds ?? false),
         mergeQueue: false,
         queued: false,
@@ -253,6 +280,28 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     })
   }
 
+  /** Asks for changes. GitLab takes that only from reviewers, and answers others with a success that did nothing. */
+  async function requestChanges(
+    repo: string,
+    number: number,
+    { reviewers }: RequestRecord,
+    me: string,
+  ): Promise<void> {
+    const path = requestPath(repo, number)
+    if (!reviewers?.some(({ username }) => username === me))
+      await setPeople(repo, number, 'reviewers', { add: [me], remove: [] }).catch((error: Error) => {
+        const text = `Only reviewers can request changes at GitLab, and you couldn't be made one. ${error.message}`
+        throw new ForgeError('failed', text)
+      })
+    const body = { body: '/request_changes' }
+    const note = await http.ask<{ id?: number }>(`${path}/notes`, { method: 'POST', body })
+    // Older servers don't know this command, and publish it as a comment.
+    if (note.id) await http.ask(`${path}/notes/${note.id}`, { method: 'DELETE' })
+    const states = await http.ask<ReviewerRecord[]>(`${path}/reviewers`)
+    if (!states.some(({ user, state }) => user.username === me && state === 'requested_changes'))
+      throw new ForgeError('failed', 'GitLab didn’t take your request for changes. Send a comment instead.')
+  }
+
   /** Drafts that couldn't be deleted after a failed review. */
   const leftDrafts = new Set<number>()
   /**
@@ -289,8 +338,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         drafts.push(id)
       }
       if (event === 'approve') await approve(repo, number, commitId)
-      if (event === 'requestChanges')
-        await http.ask(`${path}/notes`, { method: 'POST', body: { body: '/request_changes' } })
+      if (event === 'requestChanges') await requestChanges(repo, number, record, username)
       const readNewest = () => http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, PAGE)
       if (drafts.length)
         await sendInParts(
@@ -326,7 +374,14 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const field = kind === 'assignees' ? 'assignee_ids' : 'reviewer_ids'
     // An empty list would be ignored by GitLab, while [0] removes everybody.
     const body = { [field]: ids.length ? ids : [0] }
-    await http.ask(requestPath(repo, number), { method: 'PUT', body })
+    const set = await http.ask<RequestRecord>(requestPath(repo, number), { method: 'PUT', body })
+    // Without a paid plan, GitLab keeps only the first one, and doesn't say so.
+    const left = add.filter(login => !set[kind]?.some(({ username }) => username === login))
+    if (left.length)
+      throw new ForgeError(
+        'failed',
+        `GitLab left out ${left.join(', ')}. It may take only one ${kind.slice(0, -1)} here, and only people with access.`,
+      )
   }
 
   async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
@@ -390,10 +445,13 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       case 'reviewers':
         await setPeople(repo, number, wanted.kind, wanted)
         break
-      case 'rerun':
+      case 'rerun': {
         if (wanted.target.kind === 'actionsRun') throw new Error('GitLab runs single jobs again.')
-        await http.ask(`${projectPath(repo)}/jobs/${wanted.target.checkRunId}/retry`, { method: 'POST' })
+        const { head_pipeline: pipeline } = await readRequest(repo, number)
+        const project = projectPath(pipeline?.project_id ?? repo)
+        await http.ask(`${project}/jobs/${wanted.target.checkRunId}/retry`, { method: 'POST' })
         break
+      }
       case 'review':
         await submitReview(repo, number, wanted.submission)
         break
@@ -451,7 +509,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         'checks.rerun': true,
         'checks.required': true,
       },
-      terminology: { pullRequestNoun: 'merge request', pullRequestPrefix: '!', issuePrefix: '#' },
+      terminology: forgeTerminology(origin),
       links: {
         repo: `${web}/{owner}/{name}`,
         issue: `${web}/{owner}/{name}/-/issues/{number}`,
@@ -483,8 +541,12 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     readLists,
     readFacts,
     readTimeline,
-    async readChecks(repo, sha) {
-      const path = `${projectPath(repo)}/repository/commits/${sha}/statuses?per_page=${PAGE}`
+    async readChecks(repo, sha, number) {
+      // The pipeline of a merge request may belong to the fork, or to a commit that has the target branch merged already.
+      const record = number === null ? null : await readRequest(repo, number)
+      const pipeline = record?.sha === sha ? record.head_pipeline : null
+      const of = `${projectPath(pipeline?.project_id ?? repo)}/repository/commits/${pipeline?.sha ?? sha}`
+      const path = `${of}/statuses?per_page=${PAGE}`
       try {
         return (await http.askPages<StatusRecord>(path, 300)).map(readCheck)
       } catch (error) {

@@ -96,12 +96,6 @@ export function readMergeMethods({
   if (squash === 'never') return [plain]
   return squash === 'default_on' ? ['squash', plain] : [plain, 'squash']
 }
-export function canPush({ permissions }: ProjectRecord): boolean {
-  const levels = [permissions?.project_access?.access_level, permissions?.group_access?.access_level]
-  // Developers have access level 30. Older servers report no levels. Then pushing is offered, and GitLab decides.
-  return !permissions || levels.some(level => (level ?? 0) >= 30)
-}
-
 const readComment = (note: NoteRecord, url: string): ReviewComment => ({
   id: note.id,
   body: note.body,

@@ -18,12 +18,14 @@ export interface ProjectRecord {
   namespace?: { avatar_url?: string | null }
   merge_method?: 'merge' | 'rebase_merge' | 'ff'
   squash_option?: 'never' | 'always' | 'default_on' | 'default_off'
-  remove_source_branch_after_merge?: boolean | null
-  permissions?: Record<'project_access' | 'group_access', { access_level: number } | null>
 }
 export interface ApprovalsRecord {
   approved?: boolean
   approved_by?: { user: UserRecord }[]
+}
+export interface ReviewerRecord {
+  user: UserRecord
+  state?: string
 }
 export interface RequestRecord {
   id: number
@@ -58,7 +60,8 @@ export interface RequestRecord {
   milestone?: { title: string; web_url?: string } | null
   merge_when_pipeline_succeeds?: boolean
   diff_refs?: { base_sha: string; head_sha: string; start_sha: string } | null
-  head_pipeline?: { status?: string } | null
+  force_remove_source_branch?: boolean | null
+  head_pipeline?: { status?: string; project_id?: number; sha?: string } | null
   user?: { can_merge?: boolean }
 }
 export interface PositionRecord {

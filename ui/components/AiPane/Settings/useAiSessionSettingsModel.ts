@@ -1,17 +1,9 @@
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
-import {
-  AI_MODES,
-  type AiMode,
-  DEFAULT_AI_MODE,
-  isFullAccessModeValue,
-  nextAiMode,
-} from '@shared/ai-modes.ts'
-import { isSessionBusy } from '@shared/ai/session-status.ts'
-import { computed, type ComputedRef, watch, type WritableComputedRef } from 'vue'
+import { AI_MODES, type AiMode, DEFAULT_AI_MODE, nextAiMode } from '@shared/ai-modes.ts'
+import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
-import { permissionModeOptions } from '@/model/ai/models/permission-modes.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { announce } from '@/platform/announcer.ts'
@@ -51,30 +43,6 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
     get: () => session.value?.mode ?? DEFAULT_AI_MODE,
     set: mode => update({ mode: isOmp() ? DEFAULT_AI_MODE : mode }),
   })
-
-  // Reset a permission level that the agent doesn't know: it would be shown but have no effect. Check the chosen level, as the
-  // backend still reports the old one during a turn.
-  let dropped: string | null = null
-  watch(
-    () => {
-      const level = chosen.value?.permissionMode ?? null
-      // Don't reset during a turn. It would look like a change that the person has made for the next turn.
-      const isWorking =
-        !!session.value && (isSessionBusy(session.value) || session.value.status === 'awaiting-input')
-      if (level === null || isWorking) return null
-      const known = permissionModeOptions(sessionConfigOptions.value)
-      const mayBeKnown = isFullAccessModeValue(level) || !sessionConfigOptions.value.length
-      const isUnknown = isOmp() || (!mayBeKnown && !known.some(({ value }) => value === level))
-      return isUnknown ? `${sessionKey()} ${level}` : null
-    },
-    unknown => {
-      // If the backend refuses the reset, the unknown level comes back. Don't reset it a second time.
-      if (unknown === null || unknown === dropped) return
-      dropped = unknown
-      update({ permissionMode: null, automatic: true })
-    },
-    { immediate: true },
-  )
 
   return {
     sessionProvider: computed(() => session.value?.provider ?? DEFAULT_AGENT_ID),

@@ -2,6 +2,7 @@ import type { ContextLocator, ContextOrigin } from '@shared/ai/prompt-records.ts
 import { useDebounceFn, useEventListener, useMutationObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef } from 'vue'
 import { createPaneContext, paneContextLabel } from '@/model/ai/prompt/pane-contexts.ts'
+import { diffSelectionText } from '@/model/ai/transcript/selection-locators.ts'
 import {
   type PaneSelection,
   type SelectionSource,
@@ -24,13 +25,11 @@ export function usePaneSelectionCapture(options: {
   kind: ContextLocator['kind']
   root: () => HTMLElement | null | undefined
   /** Describes where the text is, such as a file and its lines. Null if that is unknown. */
-  buildLocator: (range: Range, text: string) => ContextLocator | null
-  /** Returns the text to use if the page's own isn't suitable. */
-  readText?: (range: Range, text: string) => string
+  buildLocator: (range: Range) => ContextLocator | null
   origin?: () => Partial<ContextOrigin>
   closeDialog?: () => void
 }): SelectionSource {
-  const { buildLocator, readText, root } = options
+  const { buildLocator, root } = options
   const selection = shallowRef<PaneSelection | null>(null)
   let held: Range | null = null
 
@@ -47,9 +46,9 @@ export function usePaneSelectionCapture(options: {
     if (collapsed || !isNodeWithin(element, startContainer) || !isNodeWithin(element, endContainer))
       return null
     const plain = selected.toString()
-    const text = readText?.(range, plain) ?? plain
-    const locator = text.trim() ? buildLocator(range, text) : null
+    const locator = plain.trim() ? buildLocator(range) : null
     if (!locator) return null
+    const text = locator.kind === 'gitDiff' ? diffSelectionText(range, plain, element) : plain
     held = range.cloneRange()
     return { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }

@@ -1,7 +1,8 @@
 import { agentDisplayName } from '@shared/agent-ids.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { hideSecretsInText } from '@shared/secret-words.ts'
 import { computed, type ComputedRef } from 'vue'
-import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import { outputContext } from '@/model/ai/prompt/pane-contexts.ts'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { decodeBase64 } from '@/model/terminals/base64.ts'
 import { plainTerminalOutput } from '@/model/terminals/plain-output.ts'
@@ -10,9 +11,6 @@ import { findThreadCheckout, openCheckoutChanges } from '@/store/git/thread-chec
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { OnboardingHints } from './useOnboardingHintQueue.ts'
-
-/** Maximum length of an output that is passed to the agent. */
-const MAX_TEXT = 8000
 
 export interface HintAction {
   label: string
@@ -32,22 +30,12 @@ export function useOnboardingHintActions({
   async function fixFailure(key: string): Promise<void> {
     const [pane] = store.getOpenPanesForScript(key)
     if (!pane) return
-    const { seedBase64, seedEndOffset } = await invokeBackend('read_terminal_log', { key })
+    const { seedBase64 } = await invokeBackend('read_terminal_log', { key })
     if (state.paneStatuses[key]?.displayStatus !== 'failed') return
-    const text = plainTerminalOutput(decodeBase64(seedBase64)).slice(-MAX_TEXT)
-    const lines = text.split('\n')
-    const locator = {
-      kind: 'terminal',
-      runtimeKey: key,
-      sourceLabel: store.getPaneTitle(pane.paneId),
-      startRow: 0,
-      startCol: 0,
-      endRow: lines.length - 1,
-      endCol: lines.at(-1)!.length,
-      endOffset: seedEndOffset,
-    } as const
+    const output = hideSecretsInText(plainTerminalOutput(decodeBase64(seedBase64)))
+    const source = { runtimeKey: key, sourceLabel: store.getPaneTitle(pane.paneId) }
     await useContextRouting().openAiPaneWith(
-      { contexts: [createPaneContext(text, locator, { ...pane })], promptText: 'Help me fix this failure.' },
+      { contexts: [outputContext(output, source, { ...pane })], promptText: 'Help me fix this failure.' },
       () => store.newAiPaneForPane(pane.tabId, pane.paneId),
     )
   }

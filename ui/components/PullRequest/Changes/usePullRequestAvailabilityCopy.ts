@@ -4,9 +4,8 @@ import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { useSharedNow } from '@/components/Common/Time/useSharedNow.ts'
 import { buildForgeAccessNotice, type ForgeAccessNotice } from '@/model/forges/access-notice.ts'
-import { formatPullRequestSubject } from '@/model/pull-requests/formatters.ts'
+import { formatPullRequestSubject, wordsOfForge } from '@/model/pull-requests/formatters.ts'
 import { useForges } from '@/store/forges/forges-area.ts'
-import { useForgeCapabilities } from '@/store/forges/useForgeCapabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Message that explains why a pull request can't be read, and what to do; null if there is nothing to explain. */
@@ -18,7 +17,6 @@ export function usePullRequestAvailabilityCopy(source: {
 }): ComputedRef<ForgeAccessNotice | null> {
   const { availability, binding, hasData, origin } = source
   const { state } = useVelmora()
-  const { snapshot } = useForgeCapabilities(() => binding()?.projectId)
   const now = useSharedNow()
   // Ask whether an access token is stored. The message differs between a missing and a rejected token.
   watch(
@@ -32,7 +30,7 @@ export function usePullRequestAvailabilityCopy(source: {
       availability: availability(),
       signedOut: isDefaultForgeRef(origin()) && github?.authenticated === false,
       hasData: hasData(),
-      subject: formatPullRequestSubject(snapshot.value, binding()),
+      subject: formatPullRequestSubject(wordsOfForge(origin()), binding()),
       origin: resolveForgeRef(origin()),
       githubClientId: github?.clientId ?? null,
       nowMs: now.value,

@@ -4,9 +4,13 @@ import { expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
+const templates: (string | null)[] = []
 let written = { title: 'Add taps', body: 'First draft.' }
 vi.mock('@/store/pull-requests/describe-pull-request.ts', () => ({
-  generatePullRequestDescription: () => Promise.resolve(written),
+  generatePullRequestDescription: ({ template }: { template: string | null }) => {
+    templates.push(template)
+    return Promise.resolve(written)
+  },
 }))
 const backend = new FakeBackend()
 backend.addProject('/shop')
@@ -51,6 +55,25 @@ test("a generated draft replaces the previous one, but never the person's own te
   edit({ title: 'Mine' })
   await draftWithAi()
   expect(fields.title).toBe('Mine')
+})
+
+test("the agent fills in the repository's template, unless the person has begun to", async () => {
+  const { edit, draftWithAi, fields } = openForm()
+  const defaults = { headBranch: 'figs', baseBranch: 'main', bodyTemplate: '## Why' }
+  const opened = { open: true, projectId: 'id:/shop', cwd: '/shop', defaults }
+  Object.assign(page.state.pullRequests.createModal, opened)
+  await nextTick()
+  expect(fields.body).toBe('## Why')
+  templates.length = 0
+  written = { title: 'Sell figs', body: '## Why\nPeople ask.' }
+  await draftWithAi()
+  expect(fields.body).toBe('## Why\nPeople ask.')
+  await draftWithAi()
+  edit({ body: '## Why\nI want to.' })
+  await draftWithAi()
+  expect(templates).toEqual(['## Why', '## Why', null])
+  Object.assign(page.state.pullRequests.createModal, { open: false, cwd: null, defaults: null })
+  await nextTick()
 })
 
 test('a text that was begun on main is kept for the branch that is created next', async () => {

@@ -198,6 +198,12 @@ export function usePullRequestCreateForm() {
     for (const field of ['title', 'body', 'base'] as const) if (field in change) edited[field] = true
   }
 
+  /** Returns what the person has written into the description, without the last generated text and the repository's template. */
+  function ownText(): string {
+    const isRedrafted = !!drafted.body && fields.body.startsWith(drafted.body)
+    const rest = isRedrafted ? fields.body.slice(drafted.body.length).trimStart() : fields.body
+    return edited.body && rest.trim() ? rest : ''
+  }
   /** Lets an agent write the title and description. A text by the person stays, below the new description. */
   async function draftWithAi(): Promise<boolean> {
     const { cwd, projectId } = modal.value
@@ -205,17 +211,14 @@ export function usePullRequestCreateForm() {
     if (!projectId || !cwd || !base || !head || drafting.value) return false
     drafting.value = true
     try {
-      const written = await generatePullRequestDescription({ projectId, cwd, base, head })
+      // In a text that the person has begun, the template is filled in by them.
+      const template = ownText() ? null : (headDefaults.value?.bodyTemplate ?? null)
+      const written = await generatePullRequestDescription({ projectId, cwd, base, head, template })
       if (!written || modal.value.cwd !== cwd || fields.head !== head) return false
       const before = { ...fields }
       const isOwnTitle = edited.title && !!fields.title.trim() && fields.title !== drafted.title
       if (!isOwnTitle && fields.title === title) edit({ title: written.title })
-      if (written.body) {
-        const isRedrafted = !!drafted.body && fields.body.startsWith(drafted.body)
-        const rest = isRedrafted ? fields.body.slice(drafted.body.length).trimStart() : fields.body
-        const own = edited.body && rest.trim() ? rest : ''
-        edit({ body: [written.body, own].filter(Boolean).join('\n\n') })
-      }
+      if (written.body) edit({ body: [written.body, ownText()].filter(Boolean).join('\n\n') })
       drafted = written
       for (const field of ['title', 'body'] as const) keepReplacedText(before[field], fields[field])
       return true

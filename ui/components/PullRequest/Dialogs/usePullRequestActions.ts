@@ -1,10 +1,9 @@
 import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
-import { pluralizeCount } from '@shared/count-text.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
-import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
+import { describeLeftOut } from '@/model/pull-requests/checkouts/left-out.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
@@ -12,6 +11,7 @@ import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { projectForgeLabel } from '@/store/forges/forge-repos.ts'
+import { usePullRequestCheckoutSync } from '@/store/pull-requests/checkout-sync.ts'
 import { findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
 import type { PullRequestWriteOperations } from '@/store/pull-requests/pull-request-operations.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
@@ -49,6 +49,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
   const store = usePullRequests()
   const overlay = useOverlay()
   const toasts = useToastQueue()
+  const { readCheckouts } = usePullRequestCheckoutSync()
   const { guard, refuse, run } = createPullRequestActionFlow(toasts)
 
   const nounOf = (projectId: string) =>
@@ -60,17 +61,16 @@ export function usePullRequestActions(): PullRequestActionCalls {
   const getOrLoad = async (projectId: string, pullId: PullRequestId) =>
     store.getPullRequest(projectId, pullId) ?? (await store.loadPullRequest(projectId, pullId))
 
-  /** Warns about local commits of the pull request that weren't pushed, since the merge wouldn't contain them. */
-  async function describeUnpushed(projectId: string, pullId: PullRequestId): Promise<string | null> {
-    const branch =
-      findPullRequestWorktree(app.state, projectId, pullId)?.branch ??
-      store.getPullRequest(projectId, pullId)?.headRef
-    // Read the branches again, because the cached list may not include the last commit.
+  /** Warns about work of the pull request on this computer that the merge wouldn't contain. */
+  async function describeUnpushed(projectId: string, pullId: PullRequestId): Promise<string> {
+    const status = await readCheckouts(projectId, pullId)
+    if (!status) return "It isn't known whether this computer has more work of it, which wouldn't be merged."
+    if (status.checkouts.length) return describeLeftOut(status.checkouts)
+    const branch = store.getPullRequest(projectId, pullId)?.headRef
     const branches = await app.listGitBranches(app.getProjectById(projectId)?.path ?? '')
     const local = branches.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
-    if (!local?.upstream || !local.ahead) return null
-    const [what, are] = [pluralizeCount(local.ahead, 'commit'), local.ahead > 1 ? 'are' : 'is']
-    return `${what} of ${branch} ${are} only on this computer and won't be merged: push first to take ${local.ahead > 1 ? 'them' : 'it'} along.`
+    if (!branch || !local?.upstream) return ''
+    return describeLeftOut([{ branch, localAhead: local.ahead ?? 0, dirty: false }])
   }
   async function prepareMerge(
     projectId: string,

@@ -2,15 +2,16 @@ import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
-import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import { createPaneContext, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import type { DiffFile } from '@/model/git/diff-types.ts'
 import {
   buildPullRequestSummaryText,
-  buildReviewThreadsText,
   formatFileDiffExcerpt,
   formatReviewThreadText,
+  isOpenThread,
   joinDiffSections,
 } from '@/model/pull-requests/ai-context-texts.ts'
+import { totalContextTextLength } from '@/model/workspace/tabs/text-elision.ts'
 
 const EXCERPT_FILES = 5
 
@@ -38,7 +39,8 @@ export interface PullRequestAiContexts {
   buildDiffContext: () => Promise<PaneContext | null>
   buildFileContext: (file: DiffFile) => Promise<PaneContext | null>
   buildThreadContext: (thread: ReviewThread) => PaneContext | null
-  buildThreadsContext: () => { context: PaneContext | null; threadCount: number }
+  /** Builds a context for each open thread. `left` are the threads that a prompt can't hold as a whole. */
+  buildThreadContexts: () => { contexts: PaneContext[]; left: ReviewThread[] }
 }
 
 export function usePullRequestAiContexts(source: PullRequestAiSource): PullRequestAiContexts {
@@ -60,6 +62,9 @@ export function usePullRequestAiContexts(source: PullRequestAiSource): PullReque
   const excerptOf = async (file: DiffFile) =>
     formatFileDiffExcerpt(file, await loadFileText(file).catch(() => null))
 
+  const buildThreadContext = (thread: ReviewThread) =>
+    build(formatReviewThreadText(thread), { path: thread.path, threadId: String(thread.id) })
+
   return {
     buildSummaryContext() {
       const [at, detail] = [place(), pullRequest()]
@@ -74,13 +79,21 @@ export function usePullRequestAiContexts(source: PullRequestAiSource): PullReque
       return build(joinDiffSections(sections, omitted), { scope: 'diff' })
     },
     buildFileContext: async file => build(await excerptOf(file), { path: file.path }),
-    buildThreadContext: thread =>
-      build(formatReviewThreadText(thread), { path: thread.path, threadId: String(thread.id) }),
-    buildThreadsContext() {
-      const at = place()
-      if (!at) return { context: null, threadCount: 0 }
-      const { text, threadCount } = buildReviewThreadsText(at.repoFullName, at.number, threads())
-      return { context: build(text), threadCount }
+    buildThreadContext,
+    buildThreadContexts() {
+      const contexts: PaneContext[] = []
+      const left = threads()
+        .filter(isOpenThread)
+        .filter(thread => {
+          const context = buildThreadContext(thread)
+          const hasRoom =
+            context &&
+            !context.truncated &&
+            totalContextTextLength([...contexts, context]) <= PROMPT_CONTEXT_CHAR_LIMIT
+          if (hasRoom) contexts.push(context)
+          return !hasRoom
+        })
+      return { contexts, left }
     },
   }
 }

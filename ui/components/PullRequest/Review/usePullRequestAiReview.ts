@@ -136,15 +136,15 @@ export function usePullRequestAiReview(
   async function addressReviewComments(): Promise<void> {
     await openOnce('addressReviewComments', async at => {
       await ensureData()
-      const { context, threadCount } = contexts.buildThreadsContext()
-      if (!threadCount) {
+      if (!threads().some(isOpenThread)) {
         routing.setRoutingError(`${at.repoFullName}#${at.number} has no open review threads to address.`)
         return
       }
       const folder = findFolder() ?? findProjectCheckout() ?? (await checkOut())
       if (!folder) return
-      const prompt = buildAddressThreadsPrompt(at.repoFullName, at.number, threadCount)
-      await openThread(folder, `AI · PR #${at.number} feedback`, [context], prompt)
+      const { contexts: given, left } = contexts.buildThreadContexts()
+      const prompt = buildAddressThreadsPrompt(at, threads(), left)
+      await openThread(folder, `AI · PR #${at.number} feedback`, given, prompt)
     })
   }
   async function capturePullRequest(): Promise<void> {

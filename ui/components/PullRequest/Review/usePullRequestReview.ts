@@ -1,14 +1,12 @@
-import { pullRequestNumber } from '@shared/pull-requests/pull-request-id.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
-import { formatPullRequestRef } from '@/model/pull-requests/formatters.ts'
+import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { discardedReviewDescription, isSameDraftLine } from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { announce } from '@/platform/announcer.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
-import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { provideUploadTargets } from '../Threads/upload-targets.ts'
 import { useFollowedDrafts } from './useFollowedDrafts.ts'
@@ -68,13 +66,7 @@ export function usePullRequestReview(
     takeUnreadCommits: useUnreadCommits({ subject, headSha, isLoaded }),
     reference() {
       const id = pullId()
-      return id
-        ? formatPullRequestRef(
-            getProjectForgeCapabilities(app, projectId() ?? ''),
-            null,
-            pullRequestNumber(id),
-          )
-        : ''
+      return id ? shortPullRequestReference(id) : ''
     },
     summaryPath: () => ['pull-request-review-summary', projectId(), pullId()],
   })

@@ -18,7 +18,7 @@ import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
 import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { assignTaskEnv, createTaskEnv } from '@/store/tasks/change-task-env.ts'
-import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
+import { setProjectStepMode } from '@/store/tasks/project-step-mode.ts'
 import { retryTaskStep, runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
@@ -199,11 +199,12 @@ export function useTaskBoardActions(of: {
     },
     runCardAction,
     runColumnAction(action) {
-      const projectId = of.projectId()
+      const [projectId, project] = [of.projectId(), of.project()]
       if (action.type === 'newTask') newTask(action.status)
       else if (action.type === 'maxParallel') maxParallelStep.value = action.step
       else if (action.type !== 'setStepMode') void changeWorkflow(action)
-      else if (projectId) writeProjectTaskSetting(state, projectId, `stepModes.${action.step}`, action.mode)
+      else if (projectId && project)
+        void run(() => setProjectStepMode(state, store, projectId, project, action.step, action.mode))
     },
   }
 }

@@ -1,3 +1,4 @@
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { expect, test } from 'vitest'
 import { buildAgentProfileId, parseAgentProfileId } from '@shared/agent-ids.ts'
 import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
@@ -7,6 +8,7 @@ import {
   isAutoAcceptPermissionMode,
   nextPermissionMode,
   permissionModeFor,
+  permissionModeName,
   permissionModeOptions,
 } from './permission-modes.ts'
 
@@ -104,4 +106,13 @@ test('labels show the names of the agent and its model', () => {
     'Agent A (a) / M One (m1)',
   )
   expect(formatAgentModelDetail({}, agents)).toBe('Provider unresolved / Model unresolved')
+})
+
+test('asking first has the name that the agent gives it', () => {
+  const modes = [
+    { value: 'read-only', name: 'Read-only', asksFirst: true as const },
+    { value: 'agent', name: 'Auto review' },
+  ]
+  expect(permissionModeName(ASKS_FIRST, modes)).toBe('Read-only')
+  expect(permissionModeName(ASKS_FIRST, modes.slice(1))).toBe('Asks first')
 })

@@ -1,6 +1,6 @@
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isOmpAgentId } from '../../agents/agents.ts'
 import { selectOptionsOf } from './models.ts'
 
@@ -21,13 +21,23 @@ export function isHiddenPermissionMode(option: AgentSelectOption): boolean {
 export function visiblePermissionModes(options: readonly AgentSelectOption[]): AgentSelectOption[] {
   return options.filter(option => !isHiddenPermissionMode(option))
 }
-/** Returns the agent's name for a mode. Each agent has its own value for full access, so that mode is found by its meaning. */
+/**
+ * Finds the agent's own mode for a value. Each agent has another one for full access and for asking first, so these are found by
+ * their meaning.
+ */
+export function findPermissionMode(
+  value: string | null,
+  options: readonly AgentSelectOption[],
+): AgentSelectOption | undefined {
+  const own = options.find(option => option.value === value)
+  if (own) return own
+  if (value === ASKS_FIRST) return options.find(({ asksFirst }) => asksFirst)
+  return isFullAccessModeValue(value) ? options.find(isAutoAcceptPermissionMode) : undefined
+}
+const NAMES: Readonly<Record<string, string>> = { [ASKS_FIRST]: 'Asks first', default: 'Default' }
 export function permissionModeName(value: string, options: readonly AgentSelectOption[]): string {
-  const own =
-    options.find(option => option.value === value) ??
-    (isFullAccessModeValue(value) ? options.find(isAutoAcceptPermissionMode) : undefined)
-  if (own) return own.name
-  return isFullAccessModeValue(value) ? 'Full access' : value === 'default' ? 'Default' : value
+  const own = findPermissionMode(value, options)
+  return own?.name ?? (isFullAccessModeValue(value) ? 'Full access' : (NAMES[value] ?? value))
 }
 export function permissionModeOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))
@@ -49,7 +59,10 @@ export function nextPermissionMode(
   return at < 0 ? null : modes[(at + 1) % modes.length]
 }
 export function isPermissionModeOffered(configOptions: ConfigOptions, mode: string | null): boolean {
-  return mode === null || permissionModeOptions(configOptions).some(({ value }) => value === mode)
+  return (
+    [null, ASKS_FIRST].includes(mode) ||
+    permissionModeOptions(configOptions).some(({ value }) => value === mode)
+  )
 }
 export function resolvePermissionMode(
   agentId: string,

@@ -13,19 +13,15 @@ const FORMATTING_CONVENTIONS_PROMPT = `Formatting conventions for this workspace
 - Never write escaped paths with a backslash before a forward slash; write a plain forward slash, like \`src/api/routes.ts\`.
 - Backticks are mandatory for a path that contains "__" or "*", like \`src/__tests__/a.ts\`: unquoted, Markdown reads those as emphasis and silently rewrites the path.`
 
-export function formattingSystemPrompt(custom: string): string {
-  const own = custom.trim()
-  return own ? `${FORMATTING_CONVENTIONS_PROMPT}\n\n${own}` : FORMATTING_CONVENTIONS_PROMPT
-}
-
-function systemPromptOf(session: AiSession, custom: string): string | null {
-  if (isOmpAgentId(session.provider) || session.purpose === 'appAiPrompt') return null
-  return session.systemPromptOverride || formattingSystemPrompt(custom)
+/** Returns what a thread's agent is told by the page. The backend adds what the person wants every agent to know. */
+function systemPromptOf({ provider, purpose, systemPromptOverride }: AiSession): string | null {
+  if (isOmpAgentId(provider) || purpose === 'appAiPrompt') return null
+  return systemPromptOverride || FORMATTING_CONVENTIONS_PROMPT
 }
 
 export function buildAiSessionSpec(
   session: AiSession,
-  { aiMaxTurns, aiSystemPrompt }: Pick<AppSettings, 'aiMaxTurns' | 'aiSystemPrompt'>,
+  { aiMaxTurns }: Pick<AppSettings, 'aiMaxTurns'>,
 ): AiSessionSpec {
   const isOmp = isOmpAgentId(session.provider)
   const { cwd, projectRootPath, label, target, threadId, mode, model, effort, speed, purpose } = session
@@ -38,7 +34,7 @@ export function buildAiSessionSpec(
     threadId,
     mode,
     maxTurns: isOmp ? null : (aiMaxTurns ?? null),
-    systemPrompt: systemPromptOf(session, aiSystemPrompt),
+    systemPrompt: systemPromptOf(session),
     model,
     effort,
     speed: speed ?? null,

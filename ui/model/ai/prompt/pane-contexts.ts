@@ -1,6 +1,6 @@
 import type { ContextLocator, ContextOrigin, PaneContext } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import { elideLongText } from '../../workspace/tabs/text-elision.ts'
+import { ELISION_THRESHOLD, elideLongText } from '../../workspace/tabs/text-elision.ts'
 
 /** Maximum length of all contexts of one prompt together. */
 export const PROMPT_CONTEXT_CHAR_LIMIT = 24_000
@@ -102,6 +102,19 @@ export function threadContext(threadId: string, text: string): PaneContext {
     },
     { tabId: '', paneId: '' },
   )
+}
+/** Creates a context with the end of what a terminal has printed, because errors stand there. */
+export function outputContext(
+  output: string,
+  { runtimeKey, sourceLabel }: { runtimeKey: string | null; sourceLabel: string },
+  origin: ContextOrigin,
+): PaneContext {
+  const text = output.slice(-ELISION_THRESHOLD)
+  const lines = text.split('\n')
+  const rows = { startRow: 0, startCol: 0, endRow: lines.length - 1, endCol: lines.at(-1)!.length }
+  const locator = { kind: 'terminal', runtimeKey, sourceLabel, ...rows, endOffset: null } as const
+  const context = createPaneContext(text, locator, origin)
+  return { ...context, detail: `${context.label}, the end of its output` }
 }
 
 const LOCATOR_KINDS: readonly unknown[] = [

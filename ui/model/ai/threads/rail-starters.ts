@@ -6,6 +6,8 @@ export interface PromptSuggestion {
   label: string
   /** The prompt is addressed to the built-in assistant. */
   orvo: boolean
+  /** The prompt is about the output of the active pane, which is sent with it. */
+  withOutput?: true
 }
 const starter = (icon: string, label: string, orvo = false): PromptSuggestion => ({
   icon: `i-lucide-${icon}`,
@@ -41,7 +43,14 @@ export function buildRailStarters(options: {
     case 'script':
     case 'shell':
     case 'customScript':
-      return hasFailed ? [starter('terminal', `Explain the failure in ${paneLabel || 'the terminal'}`)] : []
+      return hasFailed
+        ? [
+            {
+              ...starter('terminal', `Explain the failure in ${paneLabel || 'the terminal'}`),
+              withOutput: true,
+            },
+          ]
+        : []
     default:
       return []
   }

@@ -38,6 +38,7 @@ export const appToolLabels: Readonly<Record<string, string> & Record<ClientToolN
   get_env: 'Read Environment',
   get_git_worktree_copy_patterns: 'Read Worktree Copy Patterns',
   get_global_variable: 'Read Global Variable',
+  get_pull_request_comments: 'Get Pull Request Comments',
   get_task: 'Read Task',
   get_keyboard_shortcut: 'Read Shortcut',
   get_setting: 'Read Setting',

@@ -43,7 +43,9 @@ export const optimisticSubmittedTurn = (session: PageAiSession): OptimisticSubmi
   session.optimisticSubmittedTurn ?? sentByPage(session)
 
 export function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, view: AiSession): boolean {
-  if (!sent || view.status === 'error' || view.error || submittedTurnArrived(sent, view.turns)) return false
+  if (!sent || submittedTurnArrived(sent, view.turns)) return false
+  // After a failed turn, views contain its error until the backend begins the next one.
+  if ((view.status === 'error' || view.error) && sent.backendStatus !== 'error') return false
   if (view.queuedPrompts.some(({ text }) => text === sent.displayText)) return false
   return !view.turns
     .slice(sent.turnCountBeforeSubmit)
@@ -62,6 +64,7 @@ export function carryOptimisticTurn<V extends AiSession>(
     optimisticSubmittedTurn:
       sent.backendStatus === incoming.status ? sent : { ...sent, backendStatus: incoming.status },
     turnStartedAtMs: incoming.turnStartedAtMs ?? held?.turnStartedAtMs ?? sent.submittedAtMs,
-    status: incoming.status === 'ready' ? 'submitted' : incoming.status,
+    status: incoming.status === 'ready' || incoming.status === 'error' ? 'submitted' : incoming.status,
+    error: null,
   }
 }

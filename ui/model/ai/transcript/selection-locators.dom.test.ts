@@ -1,5 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
-import { gitDiffSelectionContext, transcriptSelectionLocator } from './selection-locators.ts'
+import {
+  diffSelectionText,
+  gitDiffSelectionContext,
+  transcriptSelectionLocator,
+} from './selection-locators.ts'
 
 const line = (number: number, side: string, text: string) =>
   `<div data-context-line="${number}" data-context-line-side="${side}" data-context-path="a.ts"><code>${text}</code></div>`
@@ -57,6 +61,29 @@ test('a selection across two files contains only lines of the first file', () =>
     startLine: 41,
     endLine: 42,
   })
+})
+
+test('the text of a selection in a diff is a patch, but a part of a line stays a part', () => {
+  const signed = (number: number, sign: string, text: string, path = 'a.ts') =>
+    `<div data-context-line="${number}" data-context-path="${path}" data-context-sign="${sign}"><i>${sign}</i><code data-diff-code>${text}</code></div>`
+  document.body.innerHTML = [
+    signed(1, ' ', 'price'),
+    signed(2, '-', '  old'),
+    signed(3, '+', '&nbsp;'),
+    signed(4, '+', 'end'),
+    signed(9, '+', 'next', 'b.ts'),
+  ].join('')
+  const textOf = (from: number, to: number, end: number) => {
+    const range = select(code(from), code(to))
+    range.setEnd(range.endContainer, end)
+    return diffSelectionText(range, 'selected')
+  }
+  expect(textOf(1, 3, 1)).toBe(' price\n-  old\n+')
+  expect(textOf(4, 9, 4)).toBe('+end\n\nb.ts:\n+next')
+  // A triple click selects until the beginning of the next line.
+  expect(diffSelectionText(select(code(2), code(2)), '  old\n')).toBe('-  old')
+  expect(textOf(2, 3, 0)).toBe('selected')
+  expect(textOf(1, 1, 3)).toBe('selected')
 })
 
 test('a selection that ends after the last turn counts as ending in that turn', () => {

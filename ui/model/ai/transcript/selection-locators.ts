@@ -77,17 +77,47 @@ export interface SelectedDiffLine {
 }
 const columnOf = (element: Element | undefined) => element?.getAttribute('data-diff-column') ?? null
 const pathOf = (element: Element | undefined) => element?.getAttribute('data-context-path') ?? null
+const codeOf = (line: Element) => line.querySelector('[data-diff-code]') ?? line
+/** Whether a selection only reaches the beginning of a line. A triple click on the line before selects until there. */
+function endsBefore(range: Range, line: Element): boolean {
+  const rest = range.cloneRange()
+  rest.setStart(codeOf(line), 0)
+  return !rest.toString()
+}
 /**
- * The selected lines of the file in which the selection begins. In a split diff, a selection within one column also spans the
- * elements of the other column, which are left out.
+ * The selected lines of a diff. In a split diff, a selection within one column also spans the elements of the other column, which
+ * are left out.
  */
-export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
+function selectedDiffLines(range: Range, root?: Root): Element[] {
   const touched = selectionElementsWithAttribute(range, 'data-context-line', root)
+  if (touched.length > 1 && endsBefore(range, touched.at(-1)!)) touched.pop()
   const [first, last] = [touched[0], touched.at(-1)]
   const column = columnOf(first) === columnOf(last) ? columnOf(first) : null
-  const elements = touched.filter(
-    element => pathOf(element) === pathOf(first) && (column === null || columnOf(element) === column),
-  )
+  return touched.filter(element => column === null || columnOf(element) === column)
+}
+/**
+ * The selected text of a diff. Whole lines get their signs, as in a patch: without them, nobody could tell what was removed and
+ * what was added. Elsewhere, and for a part of one line, it is the text as it is selected.
+ */
+export function diffSelectionText(range: Range, selected: string, root?: Root): string {
+  const lines = selectedDiffLines(range, root).map(line => ({
+    path: pathOf(line),
+    sign: line.getAttribute('data-context-sign'),
+    text: (codeOf(line).textContent ?? '').replace(/^\u{a0}$/u, ''),
+  }))
+  const isPart = lines.length === 1 && lines[0]!.text.trim() !== selected.trim()
+  if (!lines.length || isPart || lines.some(({ sign }) => sign === null)) return selected
+  return lines
+    .map(({ path, sign, text }, index) => {
+      const isNextFile = index > 0 && path !== lines[index - 1]!.path
+      return `${isNextFile ? `\n${path}:\n` : ''}${sign}${text}`
+    })
+    .join('\n')
+}
+/** The selected lines of the file in which the selection begins. */
+export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
+  const selected = selectedDiffLines(range, root)
+  const elements = selected.filter(element => pathOf(element) === pathOf(selected[0]))
   return elements.flatMap(element => {
     const line = Number.parseInt(element.getAttribute('data-context-line') ?? '', 10)
     const side = element.getAttribute('data-context-line-side')

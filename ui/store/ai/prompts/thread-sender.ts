@@ -112,7 +112,7 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
       try {
         const reply = await deliver(
           { threadId, request },
-          queuePolicy !== 'queue',
+          true,
           view => countSaid(view, sent.displayText) > before,
         )
         ai.applyPromptReply(key, reply)

@@ -45,6 +45,27 @@ test('a prompt is shown at once while its thread is being loaded, and sent once 
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and last', queuePolicy: 'queue' })
 })
 
+test('the error of a failed turn is no answer to the next prompt', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const change = (revision: number, more: Partial<AiSessionView>) =>
+    backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision, ...more }) })
+  const failed = { status: 'error', error: 'Overloaded' } as const
+  change(3, failed)
+  const reply = backend.hold('send_ai_session_prompt')
+  const sent = store.sendAiPrompt(KEY, 'try again')
+  await expect.poll(() => session().status).toBe('submitted')
+  // A change that has nothing to do with the prompt, such as another title.
+  change(4, { ...failed, label: 'Prices' })
+  expect(session()).toMatchObject({ status: 'submitted', error: null, label: 'Prices' })
+  reply()
+  await sent
+  const turns = [{ ...turn('u', 'user', 'try again'), id: session().optimisticSubmittedTurn!.userTurnId }]
+  change(5, { status: 'streaming', turns })
+  change(6, { ...failed, turns })
+  expect(session()).toMatchObject(failed)
+})
+
 test('prompts for a thread that is being loaded are sent in order', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = () => viewOf()
@@ -434,7 +455,7 @@ test('a double click on Undo undoes the changes of a turn once', async () => {
   const fileChanges = { fileList: [], reverted: false } as unknown as AiTurn['fileChanges']
   const turns = [{ ...turn('a', 'assistant', 'done'), fileChanges }]
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ turns }) })
-  backend.answers.revert_turn_files = () => null
+  backend.answers.revert_turn_files = () => ({ unclear: [], restored: 1, left: [] })
   await Promise.all([store.revertTurnFiles(KEY, 'a'), store.revertTurnFiles(KEY, 'a')])
   expect(backend.countCalls('revert_turn_files')).toBe(1)
 })

@@ -1,9 +1,10 @@
 import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { ComposerDraft } from '@shared/ai/session-records.ts'
+import type { ComposerDraft, UndoChoice, UndoneFiles } from '@shared/ai/session-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { countSaid } from '@/model/ai/prompt/count-said.ts'
 import { mergeDrafts } from '@/model/ai/prompt/merge-drafts.ts'
+import { fileChangeDisplayPath } from '@/model/ai/transcript/file-changes.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -11,6 +12,7 @@ import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
+import { askAboutFiles } from './undo-question.ts'
 
 /** Id of the toast that offers to redo undone changes. The toast is removed once they are redone. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
@@ -70,6 +72,25 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
     session.composer = stands
     unsavedDrafts.delete(session.threadId)
     ai.updateAiSessionComposer(key, mergeDrafts(before, draft, stands))
+  }
+  function tellUndone(key: string, turnId: string, { left, restored }: UndoneFiles): void {
+    const session = state.aiSessions[key]
+    if (!session) return
+    const { cwd, threadId } = session
+    const names = left.map(path => fileChangeDisplayPath(path, cwd)).join(', ')
+    const rest = names && `Left as ${left.length > 1 ? 'they are' : 'it is'}: ${names}`
+    if (!restored) return void useToastQueue().add({ title: 'Nothing was undone', description: rest })
+    session.turns = session.turns.map(turn =>
+      turn.id === turnId && turn.fileChanges
+        ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
+        : turn,
+    )
+    showUndoToast({
+      id: undoneChangesToast(turnId),
+      title: 'Changes undone',
+      description: `${pluralizeCount(restored, 'file')} as before the turn. ${rest}`.trim(),
+      undo: () => invokeBackend('redo_turn_files', { threadId, turnId }),
+    })
   }
   return {
     updateAiSessionComposer(key, change) {
@@ -131,28 +152,25 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       if (!session || !changes || changes.reverted || reverting.has(turnId)) return
       const files = changes.fileList.map(({ path, oldText }) => ({ path, oldText }))
       const { cwd, threadId } = session
+      const choices: UndoChoice[] = []
+      const revert = () => invokeBackend('revert_turn_files', { cwd, files, threadId, turnId, choices })
       reverting.add(turnId)
       try {
-        await invokeBackend('revert_turn_files', { cwd, files, threadId, turnId })
+        let undone = await revert()
+        // A file that changes while the question is open is asked about again.
+        while (undone.unclear.length) {
+          const chosen = await askAboutFiles({ cwd, threadId, turnId, files: undone.unclear })
+          if (!chosen) return
+          choices.push(...chosen)
+          undone = await revert()
+        }
+        tellUndone(key, turnId, undone)
       } catch (error) {
         console.error('[ai-session] revert_turn_files failed:', error)
         throw error
       } finally {
         reverting.delete(turnId)
       }
-      const now = state.aiSessions[key]
-      if (now)
-        now.turns = now.turns.map(turn =>
-          turn.id === turnId && turn.fileChanges
-            ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
-            : turn,
-        )
-      showUndoToast({
-        id: undoneChangesToast(turnId),
-        title: 'Changes undone',
-        description: `${pluralizeCount(files.length, 'file')} as before the agent's edit.`,
-        undo: () => invokeBackend('redo_turn_files', { threadId, turnId }),
-      })
     },
     async dismissAiNextStep(key, nextStepId) {
       const session = state.aiSessions[key]

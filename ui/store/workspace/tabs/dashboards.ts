@@ -24,8 +24,16 @@ export interface Dashboards {
   /** Saves the active tab. A dashboard is saved immediately; for other tabs, a dialog asks for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
-  /** Saves the active tab as a dashboard. Resolves with false if that fails, or if the name or the tab is empty. */
-  saveDashboard: (name: string, icon?: string, attachedProjectId?: string | null) => Promise<boolean>
+  /**
+   * Saves the active tab as a dashboard, with `asNew` as another one than it already is. Resolves with false if that fails, or if
+   * the name or the tab is empty.
+   */
+  saveDashboard: (
+    name: string,
+    icon?: string,
+    attachedProjectId?: string | null,
+    asNew?: boolean,
+  ) => Promise<boolean>
   cancelSaveDashboard: () => void
   saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<boolean>
   promptRenameDashboard: (tabId: string) => void
@@ -109,11 +117,13 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     text: string,
     icon?: string,
     attachedProjectId: string | null = null,
+    asNew = false,
   ): Promise<boolean> {
     const name = text.trim()
     const tab = context.activeTab.value
     if (!name || !tab?.root) return false
-    return await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
+    const source = asNew ? { ...tab, dashboardId: undefined } : tab
+    return await saveWorkspaceAsDashboard(source, { name, icon, attachedProjectId })
   }
   const openDashboard: Dashboards['openDashboard'] = (dashboardId, spaceProjectId = null) => {
     const saved = findSaved(dashboardId)

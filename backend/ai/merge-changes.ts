@@ -54,17 +54,3 @@ export function mergeChanges(base: string, one: string, other: string): string |
   const isWhole = merged.every((line, index) => line.endsWith('\n') || index === merged.length - 1)
   return isWhole ? merged.join('') : undefined
 }
-
-type Content = Buffer | null
-/**
- * Merges two changes of a file. Null stands for a missing file. Reads the contents as Latin-1, which has one character for each
- * byte, so that text in any encoding is written back unchanged.
- */
-export function mergeFiles(base: Content, one: Content, other: Content): Content | undefined {
-  const isEqual = (some: Content, more: Content) => (some && more ? some.equals(more) : some === more)
-  if (isEqual(one, other) || isEqual(other, base)) return one
-  if (isEqual(one, base)) return other
-  if (!base || !one || !other) return undefined
-  const merged = mergeChanges(base.toString('latin1'), one.toString('latin1'), other.toString('latin1'))
-  return merged === undefined ? undefined : Buffer.from(merged, 'latin1')
-}

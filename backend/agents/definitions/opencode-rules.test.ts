@@ -1,0 +1,21 @@
+import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { expect, test } from 'vitest'
+import { rulesForOpenCode } from './opencode-rules.ts'
+
+test('of the rules for a custom agent and the settings of OpenCode, the stricter ones hold', () => {
+  const settings = {
+    permission: { bash: { '*': 'allow', 'rm *': 'deny' }, read: { '*.key': 'deny' } },
+    agent: { build: { permission: { bash: { 'git *': 'allow' } } }, plain: {} },
+  } as const
+  const rules = { ...usualAgentTools(), edit: 'off', web: 'allow', mcp: { shelf: 'allow' } } as const
+  const { OPENCODE_CONFIG_CONTENT: agents, OPENCODE_PERMISSION: all } = rulesForOpenCode(
+    rules,
+    [{ name: 'shelf' }, { name: 'other' }],
+    settings,
+  )
+  // Each name is one that the settings don't have, so that it comes after all that they have.
+  const expected = { 'edi?': 'deny', 'bas?': { '*': 'ask', 'rm *': 'deny' }, 'other_*': 'ask' }
+  expect(JSON.parse(all!)).toEqual(expected)
+  const bash = { ...expected['bas?'], 'git *': 'ask' }
+  expect(JSON.parse(agents!)).toEqual({ agent: { build: { permission: { ...expected, 'bas?': bash } } } })
+})

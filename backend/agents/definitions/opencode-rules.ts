@@ -1,0 +1,87 @@
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import { permissionLevel } from '@shared/agents/tool-rules.ts'
+import { OWN_SERVER } from '../own-server.ts'
+import type { AgentRules } from './tool-rules.ts'
+
+type Action = 'allow' | 'ask' | 'deny'
+type Permission = Action | Record<string, Action | Record<string, Action>>
+export interface OpenCodeSettings {
+  permission?: Permission
+  agent?: Record<string, { permission?: Permission }>
+}
+
+/** OpenCode's names for what the rules of custom agents are about. */
+const NAMES = {
+  read: ['read', 'glob', 'grep', 'list'],
+  edit: ['edit'],
+  execute: ['bash'],
+  web: ['webfetch', 'websearch'],
+} as const
+
+/** Tells if a name in OpenCode's settings stands for a permission. It may have wildcards. */
+function isFor(name: string, permission: string): boolean {
+  const pattern = name
+    .replace(/[.+^${}()|[\]\\]/g, '\\$&')
+    .replaceAll('*', '.*')
+    .replaceAll('?', '.')
+  return new RegExp(`^${pattern}$`).test(permission)
+}
+/**
+ * Returns the person's settings for a permission, but with "ask" in place of "allow". Of the patterns that fit, OpenCode takes the
+ * last one, so they keep their order.
+ */
+function askInstead(permission: string, given: readonly (Permission | undefined)[]): Record<string, Action> {
+  const found = new Map<string, Action>([['*', 'ask']])
+  for (const own of given)
+    for (const [name, rules] of Object.entries(typeof own === 'string' ? { '*': own } : (own ?? {})))
+      if (isFor(name, permission))
+        for (const [pattern, action] of Object.entries(typeof rules === 'string' ? { '*': rules } : rules)) {
+          found.delete(pattern)
+          found.set(pattern, action === 'allow' ? 'ask' : action)
+        }
+  return Object.fromEntries(found)
+}
+
+/**
+ * Returns environment variables that make OpenCode follow the rules of a custom agent, and the person's own settings where these are
+ * stricter. Other agents ignore them.
+ */
+export function rulesForOpenCode(
+  rules: AgentRules,
+  servers: readonly { name: string }[],
+  settings: OpenCodeSettings | null,
+): Record<string, string> {
+  const tools = Object.entries(NAMES).flatMap(([tool, names]) =>
+    names.map((name): [string, AgentToolRule] => [name, rules[tool as keyof typeof NAMES]]),
+  )
+  const all: [string, AgentToolRule][] = rules.withoutSkills ? [...tools, ['skill', 'off']] : tools
+  const toPermission = (...given: (Permission | undefined)[]): Permission => ({
+    // OpenCode would drop a single word for everything, because it can't be joined with the rules below.
+    ...(typeof given.at(-1) === 'string' && { '*': given.at(-1) as Action }),
+    ...Object.fromEntries(
+      all.flatMap(([name, rule]) => {
+        // What is allowed is left to the person's own settings.
+        if (rule === 'allow') return []
+        // A name that the settings don't have comes after all that they have, and so it takes precedence.
+        const last = `${name.slice(0, -1)}?`
+        return [[last, rule === 'off' ? 'deny' : askInstead(name, given)]]
+      }),
+    ),
+    ...Object.fromEntries(
+      servers.flatMap(({ name }): [string, Action][] => {
+        // For Orvo's own tools, the agent always has to ask. Orvo then checks the rule for each call.
+        const rule = name.startsWith(OWN_SERVER) ? 'ask' : permissionLevel(rules.mcp, name)
+        return rule === 'allow' ? [] : [[`${name}_*`, rule === 'off' ? 'deny' : 'ask']]
+      }),
+    ),
+  })
+  const { agent = {}, permission } = settings ?? {}
+  // Settings of a single agent of OpenCode take precedence over those for all.
+  const agents = Object.entries(agent).flatMap(([name, own]) =>
+    own.permission ? [[name, { permission: toPermission(permission, own.permission) }]] : [],
+  )
+  return {
+    OPENCODE_PERMISSION: JSON.stringify(toPermission(permission)),
+    ...(agents.length && { OPENCODE_CONFIG_CONTENT: JSON.stringify({ agent: Object.fromEntries(agents) }) }),
+  }
+}

@@ -1,0 +1,24 @@
+import { findProgram } from '@system/programs.ts'
+
+/** Asks for a key in the terminal without showing it, and passes it on to the command in its arguments. */
+const SCRIPT = `
+const [command, ...args] = process.argv.slice(1)
+const hidden = new (require('node:stream').Writable)({ write: (part, encoding, done) => done() })
+const { stdin: input, stdout } = process
+const lines = require('node:readline').createInterface({ input, output: hidden, terminal: true })
+lines.on('SIGINT', () => process.exit(130))
+stdout.write('Paste your API key, then press Enter. It isn\\u2019t shown.\\n')
+lines.question('', key => {
+  lines.close()
+  const options = { stdio: ['pipe', 'inherit', 'inherit'], shell: process.platform === 'win32' }
+  const child = require('node:child_process').spawn(command, args, options)
+  child.on('error', error => { console.error(error.message); process.exit(1) })
+  child.on('exit', code => process.exit(code ?? 1))
+  child.stdin.end(key.trim() + '\\n')
+})`
+
+/** Returns a command that asks the person for a key, for a program that reads it only from a pipe. */
+export const askingForKey = (program: string, args: string[]): { program: string; args: string[] } => ({
+  program: findProgram('node') ?? 'node',
+  args: ['-e', SCRIPT, '--', program, ...args],
+})

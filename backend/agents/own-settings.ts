@@ -1,0 +1,110 @@
+import { basename, extname } from 'node:path'
+import { baseAgentId } from '@shared/agent-ids.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import { isTrusted } from '../git/trust.ts'
+import { AgentConnection, methodNotFound } from './agent-connection.ts'
+import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
+
+interface Start {
+  cwd: string
+  signal?: AbortSignal
+  /** Tools that the agent may not use. */
+  off?: readonly string[]
+}
+/** Tells if an agent is started by this program: as that of the public list, or as a custom agent with its command. */
+const isStartedBy = ({ id, program }: AgentLaunch, name: string): boolean =>
+  baseAgentId(id) === name || basename(program, extname(program)) === name
+
+/**
+ * Starts an agent's program for another purpose than to work, and ends it after that. Null if it fails, takes too long or is aborted.
+ */
+async function askProgram<Answer>(
+  launch: AgentLaunch,
+  { cwd, signal }: Start,
+  ask: (process: AgentProcess) => Promise<Answer>,
+): Promise<Answer | null> {
+  const process = new AgentProcess(launch, cwd)
+  let timer: NodeJS.Timeout | undefined
+  const failed = new Promise<never>((_, fail) => {
+    process.onFailedStart(fail)
+    const giveUp = () => fail(new Error('It did not answer.'))
+    timer = setTimeout(giveUp, launch.startMs)
+    if (signal?.aborted) giveUp()
+    signal?.addEventListener('abort', giveUp, { once: true })
+  })
+  try {
+    return await Promise.race([ask(process), failed])
+  } catch (error) {
+    console.warn(`[agents] the settings of ${launch.name} could not be read:`, (error as Error).message)
+    return null
+  } finally {
+    clearTimeout(timer)
+    void process.end()
+  }
+}
+
+interface CodexSettings {
+  sandbox_mode?: string | null
+  default_permissions?: string | null
+  approval_policy?: unknown
+  approvals_reviewer?: string | null
+}
+/**
+ * Returns the mode of the Codex adapter that does what the person's settings of Codex say. Undefined if they name permissions of their
+ * own, because the adapter finds these itself. Where no mode is the same, it is one that asks more.
+ */
+export function toCodexMode(settings: CodexSettings | null): string | undefined {
+  if (!settings) return 'read-only'
+  const { approval_policy, approvals_reviewer, default_permissions, sandbox_mode } = settings
+  if (default_permissions && !default_permissions.startsWith(':')) return undefined
+  const access = sandbox_mode ?? default_permissions ?? 'workspace-write'
+  if (access.endsWith('read-only') || approval_policy === 'untrusted') return 'read-only'
+  if (access.includes('danger')) return 'agent-full-access'
+  return approvals_reviewer === 'auto_review' ? 'agent' : 'workspace-write'
+}
+/** Asks Codex for the person's settings that apply in a folder. They come from several files, which only Codex knows. */
+const readCodexSettings = (launch: AgentLaunch, start: Start): Promise<CodexSettings | null> =>
+  askProgram({ ...launch, args: [...launch.args, 'cli', 'app-server'] }, start, async process => {
+    const connection = new AgentConnection(process.output, process.input, {
+      request: method => Promise.reject(methodNotFound(method)),
+      notification() {},
+      fault: what => connection.close(new Error(`It ${what}.`)),
+      clean: text => text,
+    })
+    process.onEnd(how => connection.close(new Error(`It ended (${how}).`)))
+    await connection.request('initialize', { clientInfo: { name: 'orvo', version: APP_VERSION } })
+    connection.notify('initialized', {})
+    const { config } = await connection.request<{ config: CodexSettings }>('config/read', { cwd: start.cwd })
+    return config
+  })
+
+/** Asks OpenCode for the person's settings that apply in a folder. Null if it can't tell. */
+export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): Promise<object | null> {
+  if (!isStartedBy(launch, 'opencode')) return null
+  const args = [...launch.args.filter(arg => arg !== 'acp'), 'debug', 'config']
+  return await askProgram({ ...launch, args }, start, async process => {
+    let text = ''
+    process.output.on('data', (part: Buffer) => (text += part.toString()))
+    await new Promise<void>(done => process.onEnd(() => done()))
+    return JSON.parse(text) as object
+  })
+}
+
+/**
+ * Adds to an agent's environment what makes it work in a folder as in the person's own terminal. Variables that the person has set
+ * themselves stay.
+ */
+export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<AgentLaunch> {
+  const env: Record<string, string> = {}
+  const known = agentEnvironment(launch)
+  // Gemini CLI keeps a list of trusted folders of its own, and asks for a new one only in a terminal.
+  if (!known.GEMINI_CLI_TRUST_WORKSPACE && isTrusted(start.cwd)) env.GEMINI_CLI_TRUST_WORKSPACE = 'true'
+  // Without this variable, the adapter has another model judge what Codex would ask the person.
+  if (isStartedBy(launch, 'codex-acp') && !known.INITIAL_AGENT_MODE) {
+    // Text such as a commit message is written without tools. Reading the settings would only make the person wait for it.
+    const mayWrite = !start.off?.includes('edit')
+    const mode = toCodexMode(mayWrite ? await readCodexSettings(launch, start) : null)
+    if (mode) env.INITIAL_AGENT_MODE = mode
+  }
+  return { ...launch, env: { ...env, ...launch.env } }
+}

@@ -1,0 +1,24 @@
+import { baseAgentId } from '@shared/agent-ids.ts'
+import type { Skill } from '@shared/contract/agent-tools.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+
+export const describeSkills = (skills: readonly Skill[]): string =>
+  skills.length
+    ? [
+        'You have these skills. Before you do what one is for, read its file:',
+        ...skills.map(({ description, name, skillMdPath }) => `- ${name} (${skillMdPath}): ${description}`),
+      ].join('\n')
+    : ''
+
+/**
+ * Returns what the person wants every agent to know before its first prompt. The backend adds it, because tasks and automations
+ * start agents without a page, and nobody watches these.
+ */
+export function listGeneralNotes(
+  { aiSystemPrompt }: Partial<AppSettings>,
+  agentId: string,
+  skills: readonly Skill[],
+): string[] {
+  if (baseAgentId(agentId) === 'omp') return []
+  return [aiSystemPrompt?.trim() ?? '', describeSkills(skills)].filter(Boolean)
+}

@@ -1,0 +1,42 @@
+import { join, relative, sep } from 'node:path'
+import { toRealPath } from '@system/places.ts'
+import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
+import { runGit, runGitBytes } from '../../git/run-git.ts'
+import { type FileState, MAX_KEPT, NOT_KEPT, toFileState } from './file-state.ts'
+
+/** A repository, and the commit that was checked out there when a turn began. */
+export interface Checkout {
+  root: string
+  commit: string
+}
+
+/** Finds the checkout around a folder. Null if there is none, or if the person doesn't trust its repository. */
+export async function findCheckout(folder: string): Promise<Checkout | null> {
+  const root = (await findRepository(folder).catch(() => null))?.root
+  return root ? { root, commit: (await findCommit(root, 'HEAD')) ?? (await writeEmptyTree(root)) } : null
+}
+
+const splitNames = (output: string): string[] => output.split('\0').filter(Boolean)
+
+/** Lists all files that differ from the commit, also new ones, but neither links nor ignored files. */
+export async function listChangedFiles({ root, commit }: Checkout): Promise<string[]> {
+  const diff = ['diff', '--name-only', '--no-relative', '--no-renames', '--ignore-submodules', '-z']
+  const changed = await runGit(root, [...diff, commit, '--'])
+  const added = await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])
+  // A name with a slash at its end is another repository.
+  const names = splitNames(changed + added).filter(name => !name.endsWith('/'))
+  return [...new Set(names)].map(name => join(root, name)).filter(path => toRealPath(path) === path)
+}
+
+/** Reads a file as git would write it when checking out the commit. */
+export async function readCommittedFile({ root, commit }: Checkout, path: string): Promise<FileState> {
+  const name = relative(root, path).replaceAll(sep, '/')
+  const [type] = (await runGit(root, ['ls-tree', commit, '--', name])).split(' ')
+  if (!type) return toFileState(null)
+  const read = ['cat-file', '--filters', `${commit}:${name}`]
+  // Of a link, git keeps the name of its target.
+  const bytes = type.startsWith('100')
+    ? await runGitBytes(root, read, { maxOutput: MAX_KEPT }).catch(() => null)
+    : null
+  return bytes ? { ...toFileState(bytes), mode: type === '100755' ? 0o755 : 0o644 } : NOT_KEPT
+}

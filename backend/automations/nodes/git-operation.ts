@@ -1,0 +1,74 @@
+import type { systemNodes } from '@shared/automations/nodes/system.ts'
+import { commitPlace } from '@shared/remote-places.ts'
+import { filledProse, folderOf, type NodeResult, type StepsOf } from '../run-context.ts'
+
+type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
+type Context = Parameters<GitOperation>[0]
+
+/**
+ * Commits all changes, or those that are staged. If there are none, the step is done as well, because a push behind it may still
+ * have earlier commits to publish.
+ */
+async function commit(context: Context, cwd: string): Promise<NodeResult | void> {
+  const { invoke, node, signal } = context
+  const message = filledProse(context, 'message')
+  if (!message.trim()) throw new Error('There is no commit message.')
+  const stagesAll = node.data.autoStageAll !== false
+  const before = await invoke('get_git_worktree', { cwd })
+  const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
+  // "Stage all" leaves out repositories inside of this one, and files in conflict. Only for the latter is there something to do.
+  const isLeft = after?.unstaged.some(({ conflictStatus }) => !stagesAll || conflictStatus)
+  if (after && !after.staged.length && !isLeft) return { output: 'There was nothing to commit.' }
+  try {
+    signal.throwIfAborted()
+    await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll: false })
+  } catch (error) {
+    if (stagesAll && !before?.staged.length) await invoke('unstage_all_git_changes', { cwd }).catch(() => {})
+    throw error
+  }
+}
+
+/** Refuses merges with conflicts. Nobody would resolve them, while an agent or the next step works in the folder. */
+const unattended = { news: 'merged' } as const
+async function run(context: Context, cwd: string): Promise<NodeResult | void> {
+  const { invoke, node } = context
+  switch (node.data.operation) {
+    case 'push':
+      await invoke('push_git_repository', { cwd, limit: 1 })
+      break
+    case 'pull':
+      await invoke('pull_git_repository', { cwd, limit: 1, ...unattended })
+      break
+    case 'sync':
+      await invoke('sync_git_repository', { cwd, limit: 1, ...unattended })
+      break
+    case 'fetch':
+      await invoke('fetch_git_repository', { cwd, limit: 1 })
+      break
+    case 'stageAll':
+      await invoke('stage_all_git_changes', { cwd })
+      break
+    default:
+      return await commit(context, cwd)
+  }
+}
+
+const STOP_MS = 200
+export const gitOperation: GitOperation = async context => {
+  const { invoke, onKill } = context
+  const cwd = folderOf(context)
+  let timer: NodeJS.Timeout | undefined
+  const stop = () => {
+    for (const place of [cwd, commitPlace(cwd)]) void invoke('stop_git_remote', { place }).catch(() => {})
+  }
+  onKill(() => {
+    stop()
+    // Repeated until git has answered, because it may begin only after the first time: it waits for others in the same folder.
+    timer ??= setInterval(stop, STOP_MS).unref()
+  })
+  try {
+    return await run(context, cwd)
+  } finally {
+    clearInterval(timer)
+  }
+}

@@ -1,0 +1,70 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { commitChanges, stagePath } from './changes.ts'
+import { push } from './push.ts'
+import { TestRepository } from './test-repository.ts'
+
+let repo: TestRepository
+let lib: TestRepository
+beforeEach(() => {
+  repo = new TestRepository()
+  lib = new TestRepository()
+  const settings = join(repo.folder, 'settings')
+  writeFileSync(settings, '[protocol "file"]\n\tallow = always\n')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings)
+  lib.write('a', 'a')
+  lib.commit('first')
+  repo.git('submodule', '--quiet', 'add', lib.cwd, 'lib')
+  repo.git('commit', '-qm', 'lib')
+})
+afterEach(async () => {
+  await repo.remove()
+  await lib.remove()
+})
+const commit = () => commitChanges({ cwd: repo.cwd, message: 'mine', noVerify: false, autoStageAll: true })
+const committed = () => repo.git('rev-parse', 'HEAD:lib').trim()
+
+test('"Commit all" leaves out a submodule that only a pull has left behind', async () => {
+  const older = committed()
+  lib.write('a', 'b')
+  const newer = lib.commit('newer').trim()
+  // Pulls a commit in which a colleague has updated the submodule.
+  repo.git('switch', '-qc', 'theirs')
+  repo.git('update-index', '--cacheinfo', `160000,${newer},lib`)
+  repo.git('commit', '-qm', 'update lib')
+  repo.git('switch', '-q', 'main')
+  repo.git('merge', '-q', 'theirs')
+  repo.write('mine', 'x')
+  expect(await commit()).toEqual(['lib'])
+  expect([committed(), repo.git('status', '--porcelain')]).toEqual([newer, ' M lib\n'])
+  await expect(commit()).rejects.toThrow('git submodule update')
+  await stagePath({ cwd: repo.cwd, path: 'lib' })
+  await commit()
+  expect(committed()).toBe(older)
+})
+
+test("a push checks the submodules' commits if the person's settings say so", async () => {
+  repo.git('init', '-q', '--bare', '../remote.git')
+  repo.git('remote', 'add', 'origin', join(repo.folder, 'remote.git'))
+  repo.git('push', '-qu', 'origin', 'main')
+  repo.git(
+    '-C',
+    'lib',
+    '-c',
+    'user.name=a',
+    '-c',
+    'user.email=a@b.c',
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'own',
+  )
+  expect(await commit()).toEqual([])
+  repo.git('config', 'push.recurseSubmodules', 'check')
+  await expect(push(repo.cwd)).rejects.toThrow('new commits of lib')
+  repo.git('config', '--unset', 'push.recurseSubmodules')
+  await push(repo.cwd)
+  expect(repo.git('rev-parse', 'origin/main')).toBe(repo.git('rev-parse', 'main'))
+})

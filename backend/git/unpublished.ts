@@ -1,0 +1,25 @@
+import { nameFew, pluralizeCount } from '@shared/count-text.ts'
+import { findCommit } from './repository.ts'
+import { runGit } from './run-git.ts'
+
+/**
+ * Names those commits of a branch that no remote has, and on which the work in a checkout is based. Whoever publishes the work publishes
+ * them as well. Null if there are none.
+ */
+export async function describeUnpublished({
+  cwd,
+  branch,
+}: {
+  cwd: string
+  branch: string
+}): Promise<string | null> {
+  const tip = await findCommit(cwd, `refs/heads/${branch}`)
+  if (!tip || !(await runGit(cwd, ['remote']))) return null
+  const base = (await runGit(cwd, ['merge-base', tip, 'HEAD'], { goodCodes: [1] })).trim()
+  if (!base) return null
+  const log = await runGit(cwd, ['log', '--format=%s', base, '--not', '--remotes', '--'])
+  const subjects = log.split('\n').filter(Boolean)
+  if (!subjects.length) return null
+  const commits = pluralizeCount(subjects.length, 'commit')
+  return `${commits} of ${branch} that you haven't pushed: ${nameFew(subjects.map(subject => `“${subject}”`))}`
+}

@@ -1,0 +1,77 @@
+import type { Agent, EnvHttpProxyAgent } from 'undici'
+import { findProxies } from '@system/network.ts'
+import { learnLoginEnvironment } from './login-environment.ts'
+
+/** `fetch` of Node.js knows this field, but its types don't. */
+type Connected = RequestInit & { dispatcher?: EnvHttpProxyAgent | undefined }
+
+async function openAgent(limits: Agent.Options = {}): Promise<EnvHttpProxyAgent> {
+  // Loaded only if it is needed, because it takes some 15 MB of memory.
+  const undici = await import('undici')
+  return new undici.EnvHttpProxyAgent({ ...findProxies(), ...limits })
+}
+let usual: Promise<EnvHttpProxyAgent> | undefined
+let unlimited: Promise<EnvHttpProxyAgent> | undefined
+
+/**
+ * Sends a request as the person's own programs do, through the proxy that their environment names. Each request that leaves this
+ * computer has to use this function, because `fetch` alone ignores that proxy.
+ */
+export async function sendRequest(address: string | URL, init: RequestInit = {}): Promise<Response> {
+  await learnLoginEnvironment()
+  const dispatcher = findProxies() ? await (usual ??= openAgent()) : undefined
+  return fetch(address, { ...init, dispatcher } as Connected)
+}
+/** Sends a request whose answer may take hours. Otherwise, one without news for five minutes fails. */
+export async function sendLongRequest(address: string | URL, init: RequestInit): Promise<Response> {
+  await learnLoginEnvironment()
+  const dispatcher = await (unlimited ??= openAgent({ headersTimeout: 0, bodyTimeout: 0 }))
+  return fetch(address, { ...init, dispatcher } as Connected)
+}
+
+interface ConnectionError extends Error {
+  code?: string
+  syscall?: string
+  address?: string
+  port?: number
+  cause?: ConnectionError
+  /** If a host has several addresses, there is an error for each. */
+  errors?: ConnectionError[]
+}
+function findCause(error: unknown): ConnectionError {
+  const { cause, errors } = error as ConnectionError
+  const deeper = errors?.[0] ?? cause
+  return deeper ? findCause(deeper) : (error as ConnectionError)
+}
+
+/** Tells if there was no connection yet. After any other failure, the server may have carried out the request. */
+export function isBeforeConnection(error: unknown): boolean {
+  const { code, syscall = '' } = findCause(error)
+  return code === 'UND_ERR_CONNECT_TIMEOUT' || /^(connect|getaddrinfo)$/.test(syscall)
+}
+export const isDistrusted = (error: unknown): boolean =>
+  /CERT|SIGNATURE|SSL|TLS/.test(findCause(error).code ?? '')
+
+/** Says why a server has not answered a request, in a sentence. */
+export function explainSilence(error: unknown, host: string): string {
+  const cause = findCause(error)
+  const { httpProxy, httpsProxy } = findProxies() ?? {}
+  const proxy = [httpsProxy, httpProxy].find(
+    address => address && URL.canParse(address) && isAbout(cause, new URL(address)),
+  )
+  if (proxy) return `The proxy ${new URL(proxy).host} can't be reached. Check your proxy settings.`
+  const refusal = /Proxy response \((\d+)\)/.exec(cause.message)?.[1]
+  if (refusal) return `Your proxy refuses the way to ${host} (${refusal}).`
+  if (isDistrusted(error)) return `The certificate of ${host} isn't trusted on this computer.`
+  if (cause.code === 'ENOTFOUND' || cause.code === 'EAI_AGAIN')
+    return `No computer called ${host} can be found. Check the address and your network connection.`
+  if (cause.code === 'ECONNREFUSED') return `${host} refuses the connection.`
+  if (cause.name === 'TimeoutError' || /TIMEOUT|TIMEDOUT/.test(cause.code ?? ''))
+    return `${host} took too long to answer. Try again in a moment.`
+  return `${host} can't be reached. Check your network connection.`
+}
+/** Tells if a connection has failed on its way to an address. The error names the host only if its name is unknown. */
+function isAbout(error: ConnectionError & { hostname?: string }, { hostname, port }: URL): boolean {
+  if (error.hostname) return error.hostname === hostname
+  return error.syscall === 'connect' && String(error.port) === (port || '80')
+}

@@ -1,0 +1,228 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import type { AutomationDebugRun, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
+import { backend, folder, project } from '../support/agent-project.ts'
+import { ThreadClient } from '../support/thread-client.ts'
+
+// Automations that work as people build them: in a repository with a remote, in which the person has a half-written file.
+
+let projectId: string
+let where: string
+let serve: string
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync('git', ['-C', cwd, ...args], { encoding: 'utf8' }).trim()
+beforeEach(async () => {
+  git(folder, 'init', '--quiet', '--bare', '--initial-branch=main', 'origin.git')
+  git(project, 'init', '--quiet', '--initial-branch=main')
+  git(project, 'config', 'user.name', 'Ada')
+  git(project, 'config', 'user.email', 'ada@example.com')
+  git(project, 'remote', 'add', 'origin', join(folder, 'origin.git'))
+  writeFileSync(join(project, 'draft.txt'), 'Half a thou')
+  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@sleep 100\n')
+  git(project, 'add', 'Makefile')
+  git(project, 'commit', '--quiet', '--message=Begin')
+  git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
+  const { projects } = await backend.invoke('add_project', { path: project })
+  projectId = projects[0]!.id
+  const scanned = (await backend.invoke('scan_project', { projectId })) as AppData
+  const { scripts } = scanned.projects[0]!.scriptGroups[0]!
+  const idOf = (name: string) => scripts.find(({ label }) => label === name)!.id
+  ;[where, serve] = [idOf('where'), idOf('serve')]
+  await backend.invoke('notify_automation_frontend_ready', null)
+})
+const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
+
+type Step = readonly [type: AutomationNodeType, data?: object]
+/** Makes a graph whose steps follow each other. */
+function graphOf(trigger: AutomationNode, ...steps: Step[]): AutomationGraph {
+  const nodes = steps.map(([type, data], at) => {
+    const node = createAutomationNode(type, { x: 0, y: 0 }, `n${at + 1}`)
+    return { ...node, data: { ...node.data, ...data } }
+  })
+  const edges = nodes.map(({ id: target }, at) => {
+    return { id: target, source: nodes[at - 1]?.id ?? trigger.id, target, sourceHandle: null }
+  })
+  return { nodes: [trigger, ...nodes], edges, viewport: null }
+}
+/** Starts an automation whose steps follow each other. Returns the id of its run. */
+async function start(...steps: Step[]): Promise<string> {
+  const graph = graphOf(createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0'), ...steps)
+  const automation = { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' }
+  await backend.invoke('add_automation', { automation })
+  await backend.invoke('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'n0', focus: null })
+  const [run] = await backend.invoke('list_automation_debug_runs', { automationId: 'a', limit: 1 })
+  return run!.executionId
+}
+const read = async (executionId: string) =>
+  (await backend.invoke('get_automation_debug_run', { executionId })) as AutomationDebugRun
+async function ended(executionId: string): Promise<AutomationDebugRun> {
+  await expect.poll(async () => (await read(executionId)).status, { timeout: 20_000 }).not.toBe('running')
+  return await read(executionId)
+}
+/** Resolves when the agent of a step asks for something. */
+async function asked(executionId: string, at = 0): Promise<ThreadClient> {
+  const find = async () =>
+    (await read(executionId)).steps[at]?.output?.value as { session?: { threadId: string } }
+  await expect.poll(async () => (await find())?.session).toBeTruthy()
+  const { threadId } = (await find()).session!
+  const thread = await ThreadClient.open(backend, { cwd: project, threadId })
+  await thread.until(view => view.pendingPermissions.length > 0)
+  return thread
+}
+
+const agent = { agentId: 'scripted', prompt: 'edit notes.md' }
+const publish: Step[] = [
+  ['gitOperationAction', { message: 'Notes' }],
+  ['gitOperationAction', { operation: 'push' }],
+]
+test.each<[string, Step[]]>([
+  ['Run AI prompt', [['runAiPromptAction', { ...agent, waitForCompletion: true }]]],
+  [
+    'Wait for AI session',
+    [
+      ['runAiPromptAction', { ...agent, sessionVariable: 's' }],
+      ['waitForAiSessionAction', { sessionVariable: 's' }],
+    ],
+  ],
+  [
+    'Continue AI thread',
+    [
+      ['runAiPromptAction', { ...agent, prompt: 'say hello', sessionVariable: 's', waitForCompletion: true }],
+      ['continueAiThreadAction', { sessionVariable: 's', prompt: agent.prompt }],
+    ],
+  ],
+])('“%s” waits for the person’s answer before anything is published', async (_, steps) => {
+  const run = await start(...steps, ...publish)
+  const thread = await asked(run, steps.length - 1)
+  expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
+  await thread.answer()
+  expect(await ended(run)).toMatchObject({ status: 'succeeded' })
+  expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
+})
+
+const free = { ...agent, permissionMode: 'fullAccess', waitForCompletion: true }
+test('steps after an agent in a new worktree work there, and leave the person’s files alone', async () => {
+  const path = (name: string) => ({ path: name, mode: 'overwrite', content: '{{ all }}' })
+  const run = await ended(
+    await start(
+      ['runAiPromptAction', { ...free, target: 'newWorktree' }],
+      ['runScriptAction', { scriptId: where }],
+      [
+        'runScriptAction',
+        { targetKind: 'customScript', customScript: { command: 'pwd >> where.txt', cwd: project } },
+      ],
+      ['runShellCommandAction', { command: 'pwd >> where.txt' }],
+      ['readFileAction', { path: 'where.txt', outputVariable: 'all' }],
+      ['writeFileAction', path('copy.txt')],
+      ['runAiPromptAction', { ...free, prompt: 'edit more.md' }],
+      ...publish,
+    ),
+  )
+  expect([run.error, run.status]).toEqual([undefined, 'succeeded'])
+  const [branch] = git(
+    folder,
+    '-C',
+    'origin.git',
+    'branch',
+    '--format=%(refname:short)',
+    '--list',
+    'velmora/*',
+  ).split('\n')
+  expect(published(branch)).toBe('Makefile\ncopy.txt\nmore.md\nnotes.md\nwhere.txt')
+  expect(new Set(git(folder, '-C', 'origin.git', 'show', `${branch}:copy.txt`).split('\n')).size).toBe(1)
+  expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
+})
+
+test('a conversation in a worktree, and a task, have their automations work there', async () => {
+  const command = `pwd >> '${join(folder, 'places')}'`
+  const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
+  const graph = graphOf(event, ['runShellCommandAction', { command }])
+  const automation = { id: 'a', projectId, name: 'Watch', enabled: true, graph, updatedAt: '' }
+  await backend.invoke('add_automation', { automation })
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  await thread.send('say hello')
+  const { cwd } = await thread.idle()
+  const places = () =>
+    existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
+  await expect.poll(places).toBe(`${cwd}\n`)
+
+  const step = { projectId, step: 'implementation', size: 'm' } as const
+  const { automation: own } = await backend.invoke('customize_task_workflow', step)
+  const trigger = own.graph.nodes.find(({ type }) => type === 'taskWorkflowTrigger')!
+  const steps: Step[] = [['runScriptAction', { scriptId: where }], ['completeTaskStepAction']]
+  await backend.invoke('update_automation_graph', { automationId: own.id, graph: graphOf(trigger, ...steps) })
+  const draft = {
+    title: 'Test it',
+    body: '',
+    status: 'implementing',
+    size: 'm',
+    parentId: null,
+    attachments: [],
+  }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const findFolder = async () =>
+    (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
+  await expect.poll(findFolder).toBeTruthy()
+  const file = join((await findFolder())!, 'where.txt')
+  await expect.poll(() => existsSync(file)).toBe(true)
+  expect(existsSync(join(project, 'where.txt'))).toBe(false)
+})
+
+test.each([
+  ['commit', 'pre-commit'],
+  ['push', 'pre-push'],
+])('a run that is stopped during a %s publishes nothing afterwards', async (operation, hook) => {
+  const began = join(folder, 'began')
+  const file = join(project, '.git/hooks', hook)
+  writeFileSync(file, `#!/bin/sh\necho $$ > '${began}'\nexec sleep 5\n`, { mode: 0o755 })
+  const run = await start(...publish)
+  const readId = () => (existsSync(began) ? readFileSync(began, 'utf8').trim() : '')
+  await expect.poll(readId).not.toBe('')
+  await backend.invoke('cancel_automation_execution', { executionId: run })
+  const { status, steps } = await ended(run)
+  const isCommitted = operation === 'push'
+  expect([status, steps.map(step => step.status)]).toEqual([
+    'canceled',
+    isCommitted ? ['succeeded', 'canceled'] : ['canceled'],
+  ])
+  await expect.poll(() => existsSync(`/proc/${readId()}`)).toBe(false)
+  expect([published(), git(project, 'log', '--format=%s')]).toEqual([
+    'Makefile',
+    isCommitted ? 'Notes\nBegin' : 'Begin',
+  ])
+})
+
+test('“Commit” and “Push” back up everything each day, whatever was done by hand or failed before', async () => {
+  const backUp = async () => (await ended(await start(...publish))).status
+  writeFileSync(join(project, 'staged.txt'), '')
+  git(project, 'add', 'staged.txt')
+  git(project, 'remote', 'rename', 'origin', 'away')
+  git(project, 'remote', 'set-url', 'away', join(folder, 'gone'))
+  expect(await backUp()).toBe('failed')
+  expect(git(project, 'status', '--short')).toBe('')
+  git(project, 'remote', 'set-url', 'away', join(folder, 'origin.git'))
+  expect(await backUp()).toBe('succeeded')
+  expect(published()).toBe('Makefile\ndraft.txt\nstaged.txt')
+})
+
+test('a server goes on after “Restart script”, and is no failure if the person stops it', async () => {
+  const restart = await ended(await start(['restartScriptAction', { scriptId: serve }]))
+  const statusOf = async () =>
+    (await backend.invoke('list_pane_statuses', null)).find(({ key }) => key === `script:${serve}`)
+      ?.displayStatus
+  expect([restart.error, restart.status, await statusOf()]).toEqual([undefined, 'succeeded', 'running'])
+
+  const run = await start(['runScriptAction', { scriptId: serve }])
+  await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  const request = { paneId: 'mine', binding: { kind: 'script', scriptId: serve } } as const
+  await backend.invoke('ensure_terminal_pane', { request })
+  await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })
+  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ error: 'It was stopped.' }] })
+  expect(await backend.invoke('list_automation_notifications', null)).toEqual([])
+})

@@ -1,0 +1,126 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { toRealPath } from '@system/places.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
+
+// What the person has set for all agents holds for each of them, whether a page, a task or an automation has started it.
+
+let folder: string
+let project: string
+let backend: BackendClient
+let projectId: string
+const git = (...args: string[]) => execFileSync('git', args, { cwd: project })
+
+beforeEach(async () => {
+  folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-told-')))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  git('init', '-q', '-b', 'main')
+  writeFileSync(join(project, 'price.js'), 'const price = 1\n')
+  git('add', '.')
+  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', 'commit', '-qm', 'First prices')
+  writeFileSync(join(project, 'price.js'), 'const price = 2\n')
+  backend = await startAgentBackend(join(folder, 'data'), {
+    HOME: folder,
+    ORVO_SCRIPTED_RECORD: join(folder, 'record'),
+  })
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  await backend.invoke('save_settings', {
+    settings: {
+      ...settings,
+      defaultAiProvider: 'scripted',
+      defaultAiModel: 'large',
+      aiSystemPrompt: 'Never touch the migrations.',
+    },
+  })
+  const { projects } = await backend.invoke('add_project', { path: project })
+  projectId = projects[0]!.id
+  await backend.invoke('trust_git_repository', { cwd: project })
+  const skill = {
+    name: 'deploy',
+    description: 'How to deploy',
+    body: 'Call Ada.',
+    scope: { kind: 'global' },
+  } as const
+  await backend.invoke('save_skill', skill)
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+interface Told {
+  model: string
+  texts: string[]
+}
+const told = (): Told[] =>
+  readFileSync(join(folder, 'record'), 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map(line => JSON.parse(line) as Told)
+
+const reviewer: AgentDefinition = {
+  id: '',
+  scope: { kind: 'global' },
+  name: 'Reviewer',
+  handle: 'reviewer',
+  description: '',
+  avatar: { icon: 'eye', color: 'blue' },
+  promptMode: 'append',
+  instructions: 'Review the changes.',
+  skills: [],
+  runtimeSkills: true,
+  tools: { ...usualAgentTools(), edit: 'off', execute: 'off' },
+  calling: usualAgentCalling(),
+  run: usualAgentRun(),
+  enabled: true,
+  source: 'orvo',
+  extraFrontmatter: {},
+}
+
+test.each<[string, () => Promise<unknown>, string[]]>([
+  [
+    'a thread',
+    async () => (await ThreadClient.open(backend, { cwd: project, model: 'large' })).send('say Hi'),
+    ['deploy'],
+  ],
+  [
+    'a reviewer that may run no commands',
+    async () => {
+      const { id } = await backend.invoke('save_agent_definition', { definition: reviewer })
+      await (await ThreadClient.open(backend, { cwd: project, agentDefinitionId: id })).send('say Hi')
+    },
+    ['First prices', '-const price = 1\n+const price = 2'],
+  ],
+  [
+    'a step of a task',
+    async () => {
+      const draft = {
+        title: 'Raise the price',
+        body: '',
+        status: null,
+        size: 's',
+        parentId: null,
+        attachments: [],
+      }
+      const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+      const place = { status: 'todo', beforeTaskId: null, afterTaskId: null }
+      await backend.invoke('move_task', { taskId, ...place })
+    },
+    ['deploy', 'Raise the price'],
+  ],
+])('%s knows what the person has set for all agents', async (_, start, more) => {
+  await start()
+  await expect.poll(told).not.toHaveLength(0)
+  const [{ model, texts }] = told() as [Told]
+  expect(model).toBe('large')
+  for (const part of ['Never touch the migrations.', ...more]) expect(texts.join('\n')).toContain(part)
+})

@@ -1,0 +1,22 @@
+import { pluralizeCount } from '@shared/count-text.ts'
+
+export interface LocalWork {
+  branch: string | null
+  /** Commits that the pull request doesn't have. */
+  localAhead: number
+  /** Whether there are uncommitted changes. */
+  dirty: boolean
+}
+/** Names the work on this computer that a merge of the pull request at its forge leaves out. Empty if there is none. */
+export function describeLeftOut(places: readonly LocalWork[]): string {
+  return places
+    .flatMap(({ branch, dirty, localAhead }) => {
+      const work = [localAhead && pluralizeCount(localAhead, 'commit'), dirty && 'uncommitted changes']
+      const what = work.filter(Boolean).join(' and ')
+      const remedy = dirty ? 'Commit and push' : 'Push'
+      return what
+        ? `Only this computer has ${what} of ${branch ?? 'its checkout'}, which the merge leaves out. ${remedy} first to take that along.`
+        : []
+    })
+    .join(' ')
+}

@@ -1,0 +1,73 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { settingValuesEqual } from './schema-engine.ts'
+
+/** The fields of a record, or the entries of a list by their ids. Null for a value that can only be replaced as a whole. */
+function partsOf(value: unknown): Map<string, unknown> | null {
+  if (isPlainRecord(value)) return new Map(Object.entries(value))
+  const hasIds = (entry: unknown) => isPlainRecord(entry) && typeof entry.id === 'string'
+  return Array.isArray(value) && value.every(hasIds)
+    ? new Map((value as { id: string }[]).map(entry => [entry.id, entry]))
+    : null
+}
+function partsOfBoth(a: unknown, b: unknown): [Map<string, unknown>, Map<string, unknown>] | null {
+  const [first, second] = [partsOf(a), partsOf(b)]
+  return first && second && Array.isArray(a) === Array.isArray(b) ? [first, second] : null
+}
+const isRemoval = (part: unknown) => part === null || (isPlainRecord(part) && part.remove === true)
+
+/**
+ * Changes only those parts of a setting that are given: an agent that wants to change one field seldom sends the others, too.
+ * Null removes a field, and `remove: true` an entry of a list.
+ */
+export function changeSettingParts(current: unknown, given: unknown): unknown {
+  const both = partsOfBoth(current, given)
+  if (!both) return given
+  const [parts, changes] = both
+  for (const [name, part] of changes)
+    if (isRemoval(part)) parts.delete(name)
+    else parts.set(name, changeSettingParts(parts.get(name), part))
+  return Array.isArray(current) ? [...parts.values()] : Object.fromEntries(parts)
+}
+
+export interface SettingDifference {
+  /** The names of the fields that lead to the part. Empty for the whole setting. */
+  path: string[]
+  before: unknown
+  after: unknown
+}
+export function listSettingDifferences(
+  before: unknown,
+  after: unknown,
+  path: string[] = [],
+): SettingDifference[] {
+  if (settingValuesEqual(before, after)) return []
+  const both = partsOfBoth(before, after)
+  if (!both) return [{ path, before, after }]
+  const names = new Set(both.flatMap(parts => [...parts.keys()]))
+  return [...names].flatMap(name =>
+    listSettingDifferences(both[0].get(name), both[1].get(name), [...path, name]),
+  )
+}
+
+/**
+ * Finds a given part that had no effect, because it is unknown or invalid: the setting has its earlier or its usual value there.
+ */
+export function findIgnoredPart(
+  given: unknown,
+  { after, before, usual }: { before: unknown; after: unknown; usual: unknown },
+  path: string[] = [],
+): SettingDifference | null {
+  const both = partsOfBoth(given, after)
+  if (!both) {
+    const isIgnored = settingValuesEqual(after, before) || settingValuesEqual(after, usual)
+    return isIgnored && !settingValuesEqual(given, after) ? { path, before: given, after } : null
+  }
+  const [earlier, defaults] = [partsOf(before), partsOf(usual)]
+  for (const [name, part] of both[0]) {
+    if (isRemoval(part)) continue
+    const values = { before: earlier?.get(name), after: both[1].get(name), usual: defaults?.get(name) }
+    const ignored = findIgnoredPart(part, values, [...path, name])
+    if (ignored) return ignored
+  }
+  return null
+}
