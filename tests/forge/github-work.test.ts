@@ -526,3 +526,49 @@ test("an action that the forge carried out isn't reported as failed if its respo
     headBranchDeleteError: expect.stringContaining("didn't answer"),
   })
 })
+
+test('after a squash at the forge every place says that work has arrived, before and after a pull, and later work has not', async () => {
+  const cwd = seeded.busy
+  await backend.invoke('add_project', { path: cwd })
+  const name = 'by-squash'
+  const made = { cwd, threadId: null, nameHint: name, parentDir: null, targetBranch: 'main' }
+  const { branch, path } = await backend.invoke('create_git_worktree', made)
+  const commit = (folder: string, text: string) => {
+    writeFileSync(join(folder, name), `first\n${text}\nlast\n`)
+    git(folder, 'add', '--all')
+    git(folder, 'commit', '--quiet', '--message', text)
+    return git(folder, 'rev-parse', 'HEAD')
+  }
+  const ask = async () => {
+    const headSha = git(path, 'rev-parse', 'HEAD')
+    const place = { projectCwd: cwd, worktreePath: path }
+    const [{ commits, files }, isLeft, question] = await Promise.all([
+      backend.invoke('get_git_worktree_merge_preview', { ...place, targetBranch: 'main' }),
+      backend.invoke('has_unmerged_git_work', { cwd, headSha, targetBranch: 'main', worktreePath: path }),
+      backend.invoke('get_git_worktree_delete_confirmation', place),
+    ])
+    return [commits.length, files.length, isLeft, question !== null]
+  }
+  commit(path, 'one')
+  const headSha = commit(path, 'two')
+  expect(await ask()).toEqual([2, 1, true, true])
+
+  const draft = { base: 'main', head: branch!, title: name, body: '', draft: false, reviewers: [] }
+  const { pullRequest } = await backend.invoke('create_pull_request', { cwd: path, draft })
+  const { number, repoFullName } = pullRequest.summary
+  const request = {
+    method: 'squash' as const,
+    commitTitle: name,
+    commitMessage: '',
+    headSha,
+    deleteBranch: true,
+  }
+  await backend.invoke('merge_pull_request', { cwd, repoFullName, number, request })
+  const arrived = [0, 0, false, false]
+  await expect.poll(ask).toEqual(arrived)
+  await backend.invoke('pull_git_repository', { cwd, limit: 1 })
+  commit(cwd, 'somebody else')
+  expect(await ask()).toEqual(arrived)
+  commit(path, 'three')
+  expect(await ask()).toEqual([1, 1, true, true])
+})
