@@ -8,6 +8,8 @@ import { type FileState, MAX_KEPT, NOT_KEPT, toFileState } from './file-state.ts
 export interface Checkout {
   root: string
   commit: string
+  /** Names of the files and folders that git ignored then. A folder's name ends with a slash. */
+  ignored?: string[]
 }
 
 /** Finds the checkout around a folder. Null if there is none, or if the person doesn't trust its repository. */
@@ -17,14 +19,28 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
 }
 
 const splitNames = (output: string): string[] => output.split('\0').filter(Boolean)
+const OTHERS = ['ls-files', '--others', '--exclude-standard', '-z']
 
-/** Lists all files that differ from the commit, also new ones, but neither links nor ignored files. */
-export async function listChangedFiles({ root, commit }: Checkout): Promise<string[]> {
+export const listIgnored = async ({ root }: Checkout): Promise<string[]> =>
+  splitNames(await runGit(root, [...OTHERS, '--ignored', '--directory']))
+/** Returns the names of a file and of all folders around it, as git lists them. */
+const namesAround = (name: string): string[] => [
+  name,
+  ...[...name.matchAll(/\//g)].map(({ index }) => name.slice(0, index + 1)),
+]
+/**
+ * Lists all files that differ from the commit, also new ones, but no links. Files that git ignored when the turn began are left out
+ * even if it ignores them no longer: they would count as new, and an undo would delete them.
+ */
+export async function listChangedFiles({ root, commit, ignored = [] }: Checkout): Promise<string[]> {
   const diff = ['diff', '--name-only', '--no-relative', '--no-renames', '--ignore-submodules', '-z']
   const changed = await runGit(root, [...diff, commit, '--'])
-  const added = await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])
-  // A name with a slash at its end is another repository.
-  const names = splitNames(changed + added).filter(name => !name.endsWith('/'))
+  const added = await runGit(root, OTHERS)
+  const wasIgnored = new Set(ignored)
+  const names = splitNames(changed + added).filter(
+    // A name with a slash at its end is another repository.
+    name => !name.endsWith('/') && !namesAround(name).some(around => wasIgnored.has(around)),
+  )
   return [...new Set(names)].map(name => join(root, name)).filter(path => toRealPath(path) === path)
 }
 

@@ -318,6 +318,42 @@ test('an edit of an ignored file that the agent names only after writing is list
   expect(read('a')).toBe(OLD)
 })
 
+test('a file that git ignored before the turn is no new file, and an undo never deletes it', async () => {
+  await files.keepUncommitted()
+  edit('1', '.gitignore', 'node_modules\n')
+  const changes = await files.summarize('turn')
+  expect(changes!.fileList.map(file => relative(root, file.path))).toEqual(['.gitignore'])
+  expect(await undo(true)).toEqual([])
+  expect(read('ignored')).toBe(OLD)
+})
+
+test('local settings in a file that git was told not to compare are put back', async () => {
+  const local = `${OLD}password\n`
+  write('a', local)
+  git('update-index', '--skip-worktree', 'a')
+  await files.keepUncommitted()
+  editPart('a')
+  await files.summarize('turn')
+  expect(await undo(true)).toEqual([])
+  expect(read('a')).toBe(local)
+})
+
+test('after an undo that failed, another one can be redone', async () => {
+  await files.keepUncommitted()
+  edit('1', 'a', NEW)
+  edit('2', 'windows', NEW)
+  await files.summarize('turn')
+  const undoing = files.revert('turn')
+  // The person saves a file while the undo runs.
+  while (read('a') !== OLD) await new Promise(setImmediate)
+  const [aside] = readdirSync(root).filter(name => /^\.windows.*now$/.test(name))
+  append(aside ?? 'windows', 'mine\n')
+  await expect(undoing).rejects.toThrow('changed since')
+  expect(await undo(false)).toEqual(['windows'])
+  await files.redo('turn')
+  expect(read('a')).toBe(NEW)
+})
+
 test('a file that is edited through a link is put back in its own place, and the link stays', async () => {
   const outside = join(folder, 'outside')
   mkdirSync(outside)

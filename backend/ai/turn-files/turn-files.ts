@@ -14,7 +14,13 @@ import { isPathInside } from '@shared/paths.ts'
 import { inRealFolder, toRealPath } from '@system/places.ts'
 import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
 import type { Database } from '../../storage/database.ts'
-import { type Checkout, findCheckout, listChangedFiles, readCommittedFile } from './committed-files.ts'
+import {
+  type Checkout,
+  findCheckout,
+  listChangedFiles,
+  listIgnored,
+  readCommittedFile,
+} from './committed-files.ts'
 import { changedTexts, describeChange, describeUnknown } from './describe-change.ts'
 import { explainsChange, hasSameLines } from './explains-change.ts'
 import { isAsBefore, MAX_KEPT, NO_FILE, readFileState } from './file-state.ts'
@@ -96,8 +102,9 @@ export class TurnFiles {
   async keepUncommitted(): Promise<void> {
     const { turnId } = this
     const checkout = await findCheckout(this.folder())
-    const paths = checkout ? await listChangedFiles(checkout) : []
-    if (!checkout || paths.length > MAX_UNCOMMITTED) return
+    if (!checkout) return
+    const [paths, ignored] = await Promise.all([listChangedFiles(checkout), listIgnored(checkout)])
+    if (paths.length > MAX_UNCOMMITTED) return
     let room = MAX_UNCOMMITTED_BYTES
     for (const path of paths) {
       await breathe()
@@ -106,7 +113,7 @@ export class TurnFiles {
       if (found && !this.kept.find(turnId, path)) this.kept.add(turnId, path, found)
       room -= found?.bytes?.length ?? 0
     }
-    this.database().documents.put(CHECKOUT, this.idOf(turnId), checkout)
+    this.database().documents.put(CHECKOUT, this.idOf(turnId), { ...checkout, ignored })
   }
   private idOf(turnId: string): string {
     return `${this.threadId}:${turnId}`
@@ -195,8 +202,10 @@ export class TurnFiles {
       const isChanged = changed.delete(path)
       if (!file.isLate || !isPathInside(path, checkout.root)) continue
       const committed = await readCommittedFile(checkout, path)
-      // Git knows nothing of a file that it ignores, or that belongs to another repository. The copy is the only one then.
-      if (!isChanged && !committed.bytes) continue
+      const isAsCommitted = () => hasSameLines(readFileState(path)?.bytes ?? null, committed.bytes)
+      // Git names no change of a file that it ignores, that belongs to another repository, or that the person has marked with
+      // `git update-index --skip-worktree`. Only the copy has the old content then.
+      if (!isChanged && !(committed.bytes && isAsCommitted())) continue
       // A file in the folder may have other line ends than git writes.
       const copy = await this.kept.load(turnId, path)
       if (hasSameLines(copy, committed.bytes)) this.kept.change(turnId, { ...file, isLate: false })
@@ -266,6 +275,8 @@ export class TurnFiles {
   private async replace(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const id = undoneId(turnId)
     this.database().transaction(() => {
+      // An undo that failed has left its copies.
+      this.kept.remove(id)
       for (const { path, was } of files) this.kept.add(id, path, readFileState(path)!, { after: was })
     })
     const paths = files.map(({ path }) => path)
