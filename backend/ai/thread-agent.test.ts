@@ -1,7 +1,9 @@
 import { tmpdir } from 'node:os'
 import { expect, test } from 'vitest'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -10,9 +12,10 @@ import type { ThreadRecord } from './thread-record.ts'
  * A program that plays an agent. It refuses the permission mode "yolo" (full access), unless it was started in a trusted folder.
  */
 const AGENT = `
-const modes = { currentModeId: process.env.LEFT_AT ?? 'ask', availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
+const { LEFT_AT, OPENCODE_PERMISSION, PROGRAM } = process.env
+const modes = { currentModeId: LEFT_AT ?? (PROGRAM === 'OpenCode' && !OPENCODE_PERMISSION ? 'yolo' : 'ask'), availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
 const answers = {
-  initialize: { protocolVersion: 1, agentCapabilities: { loadSession: true } },
+  initialize: { protocolVersion: 1, agentCapabilities: { loadSession: true }, agentInfo: { name: PROGRAM ?? 'unknown', version: '1' } },
   'session/load': { modes },
   'session/new': { sessionId: 's', modes },
 }
@@ -35,7 +38,10 @@ function makeAgent(env: Record<string, string> = {}) {
   const [program, args] = [process.execPath, ['-e', AGENT]]
   const launch = () => ({ id: 'a', name: 'Agent', program, args, env, startMs: 20_000 })
   const source = { launch, accountIn: (id: string) => id, mcpServers: async () => [] }
-  return { view, agent: new ThreadAgent(record, source, { event() {} }) }
+  const event = (event: AiSessionEvent) => {
+    if (event.kind === 'config-options-update') view.configOptions = event.configOptions
+  }
+  return { view, agent: new ThreadAgent(record, source, { event }) }
 }
 
 test("an agent that never confirms a turn's settings can be stopped", async () => {
@@ -82,6 +88,19 @@ test('full access is withdrawn from a resumed session that still has it', async 
   expect(options.list[0]!.currentValue).toBe('ask')
   await agent.close()
 })
+
+test.each(['scripted-agent', 'OpenCode'])(
+  'after a thread was given to %s, that agent asks first as the one before it did',
+  async PROGRAM => {
+    const { agent, view } = makeAgent({ PROGRAM })
+    view.permissionMode = 'read-only'
+    const { options } = await agent.open()
+    expect(view.permissionMode).toBe(ASKS_FIRST)
+    expect(options.list[0]!.currentValue).toBe('ask')
+    expect(await agent.open()).toBe(agent.session)
+    await agent.close()
+  },
+)
 
 test('a new key restarts the agent with the next prompt, unless a background task runs', async () => {
   const env: Record<string, string> = { KEY: 'old' }

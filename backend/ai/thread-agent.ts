@@ -15,6 +15,7 @@ import { readOpenCodeSettings } from '../agents/own-settings.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { worksInBackground } from './read-view.ts'
+import { letsGoOn } from './thread-rights.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 /** Time after which an unused agent is ended. The next prompt starts it again. */
@@ -140,20 +141,21 @@ export class ThreadAgent {
     this.record.change(view => (view.backendSessionId = session.id))
     this.settleLevel(tools)
     this.noteLevel(refusal)
-    return session
+    // An agent that asks by rules has to be started with them.
+    return this.rules === rulesNow() ? session : await this.start(signal)
   }
   private get asksFirst(): boolean {
     return this.record.view.permissionMode === ASKS_FIRST
   }
   /**
    * Corrects the thread's permission mode. A custom agent has to ask if its rules say so, whatever was chosen in its thread. A mode
-   * that the agent's program doesn't have would be shown, but have no effect.
+   * that the agent's program doesn't have would be shown, but have no effect. If it was one in which another program asks first, this
+   * one has to ask as well.
    */
   private settleLevel(tools: AgentRules | null | undefined): void {
     const { configOptions, permissionMode: level } = this.record.view
     const isKnown = level === null || level === ASKS_FIRST || isFullAccessModeValue(level)
-    // "default" was once the name for asking first with every agent.
-    const known = isKnown || isOffered(configOptions, level) ? level : level === 'default' ? ASKS_FIRST : null
+    const known = isKnown || isOffered(configOptions, level) ? level : letsGoOn(level) ? null : ASKS_FIRST
     const permissionMode = tools && mustAskFirst(tools) ? ASKS_FIRST : known
     if (permissionMode !== level) this.record.change(view => Object.assign(view, { permissionMode }))
   }
