@@ -29,10 +29,12 @@ export function isFetchedAgain(root: string, path: string): boolean {
   const names = path.split('/').filter(Boolean)
   const hasLock = (depth: number, locks: readonly string[]) =>
     locks.some(lock => existsSync(join(root, ...names.slice(0, depth), lock)))
-  // In a workspace of several packages, the lock file is in a folder further up.
   return names.some((name, at) => {
     const locks = PACKAGES.get(name)
-    return !!locks && names.slice(0, at + 1).some((_, depth) => hasLock(depth, locks))
+    // Only in a workspace of several Node.js packages, the lock file is in a folder further up. A `vendor` without a lock file beside
+    // it often has files that people have put there themselves.
+    const first = name === 'node_modules' ? 0 : at
+    return !!locks && names.slice(first, at + 1).some((_, index) => hasLock(first + index, locks))
   })
 }
 

@@ -66,6 +66,18 @@ describe("a worktree with unsaved work is kept when the person wasn't asked", ()
       'it holds bench.log, dist/, out/film.mp4, which git ignores',
     ],
     [
+      'an ignored folder that only has the name of installed packages',
+      () => {
+        writeFileSync(join(tree, '.gitignore'), 'vendor\nnode_modules\n')
+        put(join(tree, 'go.sum'))
+        inTree('add', '.')
+        inTree('commit', '-qm', 'ignore packages')
+        repo.git('merge', '-q', 'velmora/fix')
+        for (const path of ['vendor/module/a.go', 'web/vendor/mine.js']) put(join(tree, path), 'x')
+      },
+      'it holds web/vendor/mine.js, which git ignores',
+    ],
+    [
       'a new file that git was told not to show',
       () => {
         repo.git('config', 'status.showUntrackedFiles', 'no')
