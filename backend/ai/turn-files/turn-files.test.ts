@@ -341,17 +341,17 @@ test('local settings in a file that git was told not to compare are put back', a
 test('after an undo that failed, another one can be redone', async () => {
   await files.keepUncommitted()
   edit('1', 'a', NEW)
-  edit('2', 'windows', NEW)
+  edit('2', 'packages/own/d', null)
   await files.summarize('turn')
-  const undoing = files.revert('turn')
-  // The person saves a file while the undo runs.
-  while (read('a') !== OLD) await new Promise(setImmediate)
-  const [aside] = readdirSync(root).filter(name => /^\.windows.*now$/.test(name))
-  append(aside ?? 'windows', 'mine\n')
-  await expect(undoing).rejects.toThrow('changed since')
-  expect(await undo(false)).toEqual(['windows'])
-  await files.redo('turn')
+  rmSync(path('packages/own'), { recursive: true })
+  write('packages/own', 'a file in place of the folder')
+  await expect(files.revert('turn')).rejects.toThrow()
   expect(read('a')).toBe(NEW)
+  rmSync(path('packages/own'))
+  write('packages/own/d', 'mine')
+  expect(await undo(false)).toEqual(['packages/own/d'])
+  await files.redo('turn')
+  expect([read('a'), read('packages/own/d')]).toEqual([NEW, 'mine'])
 })
 
 test('a file that is edited through a link is put back in its own place, and the link stays', async () => {
