@@ -125,6 +125,16 @@ it('makes up once for what was missed while Orvo was closed, and not for what ha
   open('c')
   expect(names().slice(4)).toEqual(['nine', 'half', 'often'])
 })
+it("doesn't make up at the next start for a time at which the last run still went on", () => {
+  automations = [schedule('often', '*/10 * * * *')]
+  const triggers = open('a')
+  busy.add('often')
+  vi.advanceTimersByTime(15 * 60_000)
+  triggers.close()
+  busy.clear()
+  open('b')
+  expect(fired).toEqual([])
+})
 it('starts a new or changed schedule from now on', () => {
   automations = []
   const triggers = open('a')

@@ -167,18 +167,20 @@ export class Triggers {
     if (now === this.checkedUntil) return
     const since = this.checkedUntil
     this.checkedUntil = now
-    const hasStarted = this.each('cronTrigger', ({ data, id }, automation) => {
-      // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
-      if (this.known.isBusy(automation.id, id)) return null
+    let wasDue = false
+    this.each('cronTrigger', ({ data, id }, automation) => {
       const due = findDueRun(String(data.cron), since, now)
       if (!due) return null
+      wasDue = true
+      // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
+      if (this.known.isBusy(automation.id, id)) return null
       // As when summer time ends, only schedules for certain hours leave out the times that come again.
       const isRepeated = due.getTime() <= this.repeatedUntil && parseCron(String(data.cron)).hours
       if (isRepeated && this.known.hasRunSince(automation.id, id, due.getTime())) return null
       return { schedule: { dueAt: due.toISOString() } }
     })
     // Until the next one is due, the stored time needs no change.
-    if (hasStarted) this.keepChecked()
+    if (wasDue) this.keepChecked()
   }
 
   private notePull({ isOwn, kind, projectId, pullRequest }: PullRequestNews): void {
