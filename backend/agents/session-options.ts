@@ -32,7 +32,7 @@ export class SessionOptions {
   level: string | null = null
   private sessionId = ''
   private findPrice: FindPrice = () => null
-  /** The mode in which the agent asks first. Undefined if nobody knows one. */
+  /** The permission mode in which the agent asks first. Undefined if Orvo knows none. */
   private asking: string | undefined
   /** Options that Orvo has changed, each with its value before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
@@ -97,7 +97,7 @@ export class SessionOptions {
   get asksByRules(): boolean {
     return this.asking === ASKS_BY_RULES
   }
-  /** Throws if the person was promised to be asked, and nobody knows how to make this agent ask. */
+  /** Throws if the agent has to ask the person first, but Orvo knows no way to make it do so. */
   requireAsking(permissionMode: string | null): void {
     const { asking, agent, list } = this
     const isKnown = this.asksByRules || list.some(option => hasChoice(option, asking))

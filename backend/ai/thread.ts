@@ -111,7 +111,7 @@ export class Thread {
   private allowedBefore: RecoveredAnswer['allowed']
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
-  /** What an agent that can't run git was told last about the changes in its folder. */
+  /** Description of the folder's changes that the agent has got last. Null if it can run git itself. */
   private toldChanges: string | null = null
 
   constructor(record: ThreadRecord, host: ThreadHost) {

@@ -202,7 +202,7 @@ export function projectOf(context: NodeContext<'projectId'>): Project {
   return project
 }
 export const folderOf = (context: NodeContext<'projectId'>): string => context.folderOf(projectOf(context))
-/** Thrown by a step that somebody has stopped, which is no failure. The message tells what the person may not know. */
+/** Thrown by a step that was stopped, which is no failure. The message tells if its work may still go on. */
 export class StepStopped extends Error {}
 /** Result of a step, and the name of the output at which the run continues. */
 export interface NodeResult {

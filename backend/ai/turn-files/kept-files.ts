@@ -29,7 +29,7 @@ interface Row {
   after: string | null
   state: string
 }
-/** Marks by which earlier versions said that a copy is missing, lacks text by others, or may be that of an old file. */
+/** Fields that earlier versions have stored. `mixed` and `isOlder` stand for `lost` now, and `isYoung` for `unclear`. */
 type OldMarks = { [mark in 'isOlder' | 'mixed' | 'isYoung']?: boolean }
 
 function toKeptFile({ after, path, state }: Row): KeptFile {

@@ -42,7 +42,7 @@ const MAX_UNCOMMITTED_BYTES = 20 * 1024 * 1024
 /** Up to so many committed files are kept that the agent hasn't named. More change only when a branch is switched. */
 const MAX_UNREPORTED = 200
 
-/** What the agent has told about one of its calls. */
+/** An agent's report about one of its tool calls: the kind of the call, and the edits that it made. */
 interface Report extends Pick<ToolFiles, 'kind' | 'diffs' | 'failed'> {
   /** The old text of a file that the agent writes through Orvo, which is told only the new one. */
   written?: string | null
@@ -82,7 +82,7 @@ export class TurnFiles {
   private readonly kept: KeptFiles
   private turnId = ''
   private beganMs = 0
-  /** What the agent has reported in this turn, by tool call, in the order in which the calls have ended. */
+  /** The agent's reports in this turn, by the ids of the tool calls, in the order in which the calls have ended. */
   private reports = new Map<string, Report>()
 
   constructor(
@@ -150,7 +150,7 @@ export class TurnFiles {
       this.kept.add(this.turnId, path, found, { isLate: true, madeFolder: missingFolder(path), toolIds })
   }
 
-  /** Lists the files that have changed since a turn began, by whomever. Null if there are none. */
+  /** Lists all files that have changed since a turn began, also those that the agent hasn't reported. Null if there are none. */
   async summarize(turnId: string): Promise<TurnFileChanges | null> {
     // Of a turn that was interrupted when Orvo ended, the reports are gone.
     const reports = turnId === this.turnId ? [...this.reports] : null

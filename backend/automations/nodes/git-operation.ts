@@ -63,7 +63,8 @@ export const gitOperation: GitOperation = async context => {
   }
   onKill(() => {
     stop()
-    // Repeated until git has answered, because it may begin only after the first time: it waits for others in the same folder.
+    // The stop is repeated until the operation has ended. Git operations in one folder take turns, so this one may not have
+    // begun yet, and would ignore a single stop.
     timer ??= setInterval(stop, STOP_MS).unref()
   })
   try {
