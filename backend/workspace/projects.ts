@@ -7,6 +7,7 @@ import type { FolderMoves } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { rebasePath } from '@shared/project-envs.ts'
 import { isSamePlace, toRealPath } from '@system/places.ts'
+import { hasMoved } from '../git/trust.ts'
 import { requireBrowsable } from '../remote-control/browsing-folder.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -79,6 +80,12 @@ export function createProjectService(
     for (const project of changed?.projects ?? []) backend.emit('scan:completed', { project })
   }
 
+  /** Finds a removed project by its folder, or by its repository if the folder was moved since. */
+  const findRemoved = (path: string): Project | undefined =>
+    documents().get<Project>(REMOVED, path) ??
+    documents()
+      .list<Project>(REMOVED)
+      .find(removed => hasMoved(removed.path, path))
   /** Lists the moved folder of a project, and the other projects inside that are still where they were. */
   async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
     const moves: FolderMoves = from === to ? {} : { [from]: to }
@@ -95,6 +102,9 @@ export function createProjectService(
     const changed = changeAppData(backend.database, () => {
       const other = listProjects(documents()).find(known => known.id !== id && isSamePlace(known.path, path))
       if (other) throw new Error(`This folder is already the project ${other.name}.`)
+      // The project was removed while its folder was at the old path.
+      if (!documents().get('project', id)) putProject(documents(), before)
+      documents().delete(REMOVED, before.path)
       if (moves[before.path]) moveStoredFolders(backend.database, backend.folder, moves)
       const project = findProject(documents(), id)
       const scriptGroups = [...found, ...customGroups(project)]
@@ -113,9 +123,11 @@ export function createProjectService(
         const path = await checkProjectFolder(given)
         // Checks the path that is stored. Devices may use that folder from now on, and the given path could lead elsewhere by now.
         if (from?.device) requireBrowsable(documents(), path)
+        const isKnown = listProjects(documents()).some(project => isSamePlace(project.path, path))
+        const former = isKnown ? undefined : findRemoved(path)
+        if (former && former.path !== path) return relocate(former, path)
         const changed = changeAppData(backend.database, () => {
           if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return
-          const former = documents().get<Project>(REMOVED, path)
           putProject(documents(), former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
           documents().delete(REMOVED, path)
         })
