@@ -15,6 +15,7 @@ import { moveStoredFolders } from '../storage/real-places.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
 import { customGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
+import { acceptFolder, hasFolder } from './project-folder.ts'
 import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
@@ -50,6 +51,7 @@ export function createProjectService(
   let scanned = Promise.resolve()
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
+    hasFolder: project => hasFolder(documents(), project),
     onMissing: ids => backend.emit('projects:folders', ids),
     onScriptsChanged: projectId => (scanned = scanned.then(() => rescan(projectId))),
   })
@@ -109,6 +111,7 @@ export function createProjectService(
       const project = findProject(documents(), id)
       const scriptGroups = [...found, ...customGroups(project)]
       putProject(documents(), { ...project, path, name: nameOf(path), scriptGroups })
+      acceptFolder(documents(), id)
     })
     watch.follow()
     onFolderChosen(id)
@@ -130,6 +133,7 @@ export function createProjectService(
           if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return
           putProject(documents(), former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
           documents().delete(REMOVED, path)
+          if (former) acceptFolder(documents(), former.id)
         })
         watch.follow()
         const added = listProjects(documents()).find(project => isSamePlace(project.path, path))
