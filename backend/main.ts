@@ -70,7 +70,10 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const areas = [
     createAppService(backend),
     createSettingsService(backend),
-    createWorkspaceService(backend, pullRequests, ai.followProject),
+    createWorkspaceService(backend, pullRequests, moves => {
+      ai.followMoves(moves)
+      terminals.followMoves(moves)
+    }),
     terminals,
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),

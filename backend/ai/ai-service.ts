@@ -24,6 +24,7 @@ import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
+import type { FolderMoves } from '@shared/moved-folders.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { readSettings, storeSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
@@ -93,7 +94,7 @@ export function createAiService(backend: Backend): Service & {
   /** Connects monitors to the other services. Called once these exist, because they are created later. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
-  followProject: (from: string, to: string) => void
+  followMoves: (moves: FolderMoves) => void
   useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
   /** Calls the listener when budgets have changed or begun anew. */
   followBudgets: (listener: () => void) => void
@@ -615,8 +616,8 @@ export function createAiService(backend: Backend): Service & {
     artifactPageTools: createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
     terminalListener: news,
     useEnvironment: environmentIn => (threads.environmentIn = environmentIn),
-    followProject(from, to) {
-      threads.followProject(from, to).catch((error: unknown) => {
+    followMoves(moves) {
+      threads.followMoves(moves).catch((error: unknown) => {
         console.error('[ai] threads of a moved project stay behind:', error)
       })
     },

@@ -514,6 +514,14 @@ export class Thread {
     this.record.answer()
     this.record.tellSummary()
   }
+  /** Ends the agent, because its folder was moved: it would go on at the old path, and bring that folder back. */
+  async leaveFolder(): Promise<void> {
+    const wasAtWork = this.isWorking || this.agent.isServing
+    await this.close()
+    const error = `The project's folder was moved, so the agent was stopped. Your next prompt goes on in ${this.view.cwd}.`
+    if (wasAtWork && !this.isWorking)
+      this.record.change(view => Object.assign(view, { status: 'error', error }))
+  }
   async clear(): Promise<void> {
     await this.close()
     const { provider, cwd, label, threadId, ...rest } = this.view

@@ -14,8 +14,8 @@ import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { UnsentPrompt } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { type FolderMoves, moveRecords } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
-import { rebasePath } from '@shared/project-envs.ts'
 import { homeFolder, toRealPath } from '@system/places.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { findAccount } from '../agents/find-account.ts'
@@ -424,18 +424,30 @@ export class Threads {
     this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
-  /** Changes the paths in the threads of a project whose folder was moved. */
-  async followProject(from: string, to: string): Promise<void> {
-    for (const { cwd, projectRootPath, threadId } of this.listSummaries()) {
-      if (![cwd, projectRootPath].some(path => path && isPathInside(path, from))) continue
-      this.find(threadId)?.record.change(view => {
-        view.cwd = rebasePath(view.cwd, from, to)
-        view.projectRootPath &&= rebasePath(view.projectRootPath, from, to)
-      })
-      this.find(threadId)?.record.tellSummary()
+  /**
+   * Follows folders that were moved. What is stored has the new paths already. Threads in memory get them here, and the agents that
+   * run at an old path are ended.
+   */
+  async followMoves(moves: FolderMoves): Promise<void> {
+    const move = moveRecords(moves)
+    const left = this.listOpen().filter(({ record }) => {
+      const { turns: _, ...fields } = record.view
+      const { cwd } = fields
+      const moved = Object.entries(fields).map(([name, value]) => [name, move(value)])
+      record.change(view => Object.assign(view, Object.fromEntries(moved)))
+      record.answer()
+      return record.view.cwd !== cwd
+    })
+    const ends = left.map(thread => thread.leaveFolder())
+    const folders = Object.values(moves)
+    for (const summary of this.listSummaries()) {
+      const places = [summary.cwd, summary.projectRootPath]
+      if (!places.some(path => path && folders.some(folder => isPathInside(path, folder)))) continue
+      this.tellSummary(summary)
       // Lets other work run between two threads, because there may be thousands.
       await nextRound()
     }
+    await Promise.all(ends)
   }
   /** Ends the agents that work in a missing folder. A process can't continue there, even after the folder was created again. */
   private async leaveFolder(folder: string, threadId: string): Promise<void> {

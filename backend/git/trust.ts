@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { dataFolder } from '../data-folder.ts'
 import { findGitDir, followFile } from './branch-of-folder.ts'
@@ -82,7 +82,14 @@ export function trustRepository(folder: string): void {
     writeFileSync(record, link)
   }
 }
+/** Tells if a folder belongs to a repository that the person trusted when the folder was at another place. A copy doesn't. */
+export function hasMoved(from: string, to: string): boolean {
+  const link = join(to, '.git')
+  if (endsSearch(link)) return existsSync(recordOf(link, join(from, '.git')))
+  // The project may be a subfolder of its repository.
+  return dirname(to) !== to && basename(from) === basename(to) && hasMoved(dirname(from), dirname(to))
+}
 /** Keeps the trust in a repository whose folder was moved. */
 export function keepTrust(from: string, to: string): void {
-  if (existsSync(recordOf(join(to, '.git'), join(from, '.git')))) trustRepository(to)
+  if (hasMoved(from, to)) trustRepository(to)
 }

@@ -9,6 +9,8 @@ export interface Documents {
   list<T>(kind: string): T[]
   put(kind: string, id: string, body: unknown): void
   delete(kind: string, id: string): void
+  /** Drops what is kept in memory, because a transaction has failed or the records were changed by SQL. */
+  forget(): void
 }
 
 export const documentTables: Migration[] = [
@@ -43,12 +45,7 @@ function freeze(value: unknown): void {
   for (const part of Object.values(value)) freeze(part)
 }
 
-/** Creates the store for records. `forget` drops what is kept in memory, after a transaction has failed. */
-export function createDocuments(
-  sql: Sqlite.Database,
-  folder: string,
-  tell: TellPerson,
-): Documents & { forget(): void } {
+export function createDocuments(sql: Sqlite.Database, folder: string, tell: TellPerson): Documents {
   const get = sql.prepare('SELECT body FROM doc WHERE kind = ? AND id = ?').pluck()
   const list = sql.prepare('SELECT id, body FROM doc WHERE kind = ? ORDER BY id')
   const put = sql.prepare('INSERT OR REPLACE INTO doc (kind, id, body) VALUES (?, ?, ?)')

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { type FolderMoves, renameFolders } from '@shared/moved-folders.ts'
 import { inRealFolder, toRealPath } from '@system/places.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { copyTerminalOutput } from '../terminals/terminal-records.ts'
@@ -28,16 +29,22 @@ const WORKTREES = `
   UNION SELECT substr(body ->> '$.envId', 4) FROM task WHERE body ->> '$.envId' GLOB 'wt:*'
   UNION SELECT body ->> '$.cwd' FROM ai_summary WHERE body ->> '$.projectRootPath' IS NOT NULL`
 
-const escapePattern = (text: string) => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
-const asJson = (path: string) => JSON.stringify(path).slice(1, -1)
-/** Returns a function that renames folders in a path, in an id that contains one, and wherever a text in JSON begins with one. */
-export function renameFolders(moves: ReadonlyMap<string, string>): (text: string | null) => string | null {
-  const names = new Map([...moves].flatMap(([from, to]) => [[asJson(from), asJson(to)] as const, [from, to]]))
-  const longestFirst = [...names.keys()].toSorted((one, other) => other.length - one.length)
-  const folder = `(?:${longestFirst.map(escapePattern).join('|')})`
-  // In the key of a terminal, a folder may stand between two colons.
-  const known = new RegExp(`(?<=^|[":])${folder}(?=[/\\\\"]|$)|(?<=:)${folder}(?=:)`, 'g')
-  return text => text && text.replace(known, name => names.get(name)!)
+/** Changes all stored paths in folders that were moved. */
+export function moveStoredFolders(
+  { documents, sql }: Database,
+  dataFolder: string,
+  moves: FolderMoves,
+): void {
+  const rename = renameFolders(moves)
+  sql.function('in_moved_folders', { deterministic: true }, (text: string | null) => text && rename(text))
+  for (const key of sql.prepare("SELECT id FROM doc WHERE kind = 'terminal'").pluck().all() as string[])
+    copyTerminalOutput(dataFolder, key, rename(key))
+  for (const [table, column, which = 'true'] of COLUMNS)
+    sql.exec(
+      `UPDATE OR IGNORE ${table} SET ${column} = in_moved_folders(${column})
+       WHERE ${which} AND ${column} IS NOT in_moved_folders(${column})`,
+    )
+  documents.forget()
 }
 
 /**
@@ -61,18 +68,8 @@ export async function adoptRealPlaces(database: Database, dataFolder: string): P
   for (const path of found) moves.set(path, toRealPath(path))
   for (const path of worktrees) if (isAnswering(path)) moves.set(path, inRealFolder(path))
   for (const [from, to] of moves) if (from === to) moves.delete(from)
-  if (moves.size) {
-    const rename = renameFolders(moves)
-    sql.function('in_real_places', { deterministic: true }, rename)
-    for (const key of read("SELECT id FROM doc WHERE kind = 'terminal'"))
-      copyTerminalOutput(dataFolder, key, rename(key)!)
-  }
   database.transaction(() => {
-    for (const [table, column, which = 'true'] of moves.size ? COLUMNS : [])
-      sql.exec(
-        `UPDATE OR IGNORE ${table} SET ${column} = in_real_places(${column})
-         WHERE ${which} AND ${column} IS NOT in_real_places(${column})`,
-      )
+    if (moves.size) moveStoredFolders(database, dataFolder, Object.fromEntries(moves))
     documents.put(
       KIND,
       ID,

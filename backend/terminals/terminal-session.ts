@@ -101,7 +101,7 @@ let stateSeq = Date.now()
 /** A terminal in which a shell or a script runs, or has run, with its latest output. */
 export class TerminalSession {
   readonly key: string
-  readonly binding: TerminalBinding
+  binding: TerminalBinding
   readonly kind: 'shell' | 'command'
   id: string | null = null
   status: ScriptRuntimeStatus = 'idle'

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import { type FolderMoves, moveRecords } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
@@ -68,6 +69,8 @@ export function createTerminalsService(
    * while a command is running.
    */
   isUsedIn: (folder: string) => boolean
+  /** Follows folders that were moved. Programs that run there go on, and start in the new folder the next time. */
+  followMoves: (moves: FolderMoves) => void
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
@@ -540,6 +543,13 @@ export function createTerminalsService(
       return [...sessions.values()].some(
         session => session.wasUsed && isPathInside(session.liveCwd, folder) && isOpen(session),
       )
+    },
+    followMoves(moves) {
+      const move = moveRecords(moves)
+      for (const session of sessions.values()) {
+        const { binding, cwd, liveCwd } = session
+        Object.assign(session, move({ binding, cwd, liveCwd }))
+      }
     },
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))

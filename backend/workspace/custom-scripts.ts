@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import type { AppDataChange, Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
-import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { toRealPath } from '@system/places.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { changeAppData, findProject, putProject } from './app-data.ts'
@@ -14,19 +14,6 @@ const isCustom = ({ sourceType }: { sourceType: string }) => sourceType === 'cus
  * are.
  */
 export const customGroups = ({ scriptGroups }: Project): ScriptGroup[] => scriptGroups.filter(isCustom)
-
-/** Returns the person's own scripts with new paths, because the project's folder was moved. */
-export function moveCustomGroups(project: Project, path: string): ScriptGroup[] {
-  function move(folder: string): string {
-    const way = getRelativePath(folder, project.path)
-    return way === null ? folder : join(path, way)
-  }
-  return customGroups(project).map(group => ({
-    ...group,
-    path: move(group.path),
-    scripts: group.scripts.map(script => ({ ...script, cwd: move(script.cwd) })),
-  }))
-}
 
 async function checkFolder(project: Project, given: string): Promise<string> {
   const cwd = resolve(project.path, given)

@@ -1,6 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs'
 import type { Project } from '@shared/contract/workspace.ts'
-import { isFolder } from './is-folder.ts'
 import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000
@@ -12,6 +11,7 @@ const CATCH_UP_MS = 2000
 
 export interface ProjectWatchOptions {
   projects: () => Project[]
+  hasFolder: (project: Project) => Promise<boolean>
   /** Called when folders of projects have disappeared or are back. Gets the ids of all projects whose folder is missing. */
   onMissing: (ids: string[]) => void
   onScriptsChanged: (projectId: string) => void
@@ -38,7 +38,7 @@ export class ProjectWatch {
   }
   private async look(): Promise<string[]> {
     const projects = this.options.projects()
-    const there = await Promise.all(projects.map(({ path }) => isFolder(path)))
+    const there = await Promise.all(projects.map(this.options.hasFolder))
     const ids = projects.filter((_, index) => !there[index]).map(({ id }) => id)
     const isNew = ids.join() !== this.missing.join()
     this.missing = ids

@@ -3,13 +3,19 @@ import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
+import type { FolderMoves } from '@shared/moved-folders.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { rebasePath } from '@shared/project-envs.ts'
 import { isSamePlace, toRealPath } from '@system/places.ts'
+import { hasMoved } from '../git/trust.ts'
 import { requireBrowsable } from '../remote-control/browsing-folder.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { moveStoredFolders } from '../storage/real-places.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
-import { customGroups, moveCustomGroups } from './custom-scripts.ts'
+import { customGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
+import { acceptFolder, hasFolder } from './project-folder.ts'
 import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
@@ -36,8 +42,8 @@ export function createProjectService(
     onMoved,
   }: {
     onFolderChosen: (projectId: string) => void
-    /** Called when the folder of a project was moved. Resolves when git's paths of the project's worktrees are corrected. */
-    onMoved: (from: string, to: string) => Promise<void>
+    /** Called when the stored paths of moved folders have changed. Resolves when git's paths of the worktrees are corrected. */
+    onMoved: (moves: FolderMoves) => Promise<void>
   },
 ): Service {
   const documents = () => backend.database.documents
@@ -45,6 +51,7 @@ export function createProjectService(
   let scanned = Promise.resolve()
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
+    hasFolder: project => hasFolder(documents(), project),
     onMissing: ids => backend.emit('projects:folders', ids),
     onScriptsChanged: projectId => (scanned = scanned.then(() => rescan(projectId))),
   })
@@ -75,17 +82,58 @@ export function createProjectService(
     for (const project of changed?.projects ?? []) backend.emit('scan:completed', { project })
   }
 
+  /** Finds a removed project by its folder, or by its repository if the folder was moved since. */
+  const findRemoved = (path: string): Project | undefined =>
+    documents().get<Project>(REMOVED, path) ??
+    documents()
+      .list<Project>(REMOVED)
+      .find(removed => hasMoved(removed.path, path))
+  /** Lists the moved folder of a project, and the other projects inside that are still where they were. */
+  async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
+    const moves: FolderMoves = from === to ? {} : { [from]: to }
+    for (const { id: other, path } of listProjects(documents()))
+      if (other !== id && isPathInside(path, from))
+        if ((await isFolder(path)) || !(await isFolder(rebasePath(path, from, to)))) moves[path] = path
+    return moves
+  }
+  /** Moves a project to another folder, with all that is stored with the old path. */
+  async function relocate(before: Project, path: string): Promise<AppDataChange> {
+    const { id } = before
+    const found = await scanScripts(path, id, [], tellProblem)
+    const moves = await listMoves(before, path)
+    const changed = changeAppData(backend.database, () => {
+      const other = listProjects(documents()).find(known => known.id !== id && isSamePlace(known.path, path))
+      if (other) throw new Error(`This folder is already the project ${other.name}.`)
+      // The project was removed while its folder was at the old path.
+      if (!documents().get('project', id)) putProject(documents(), before)
+      documents().delete(REMOVED, before.path)
+      if (moves[before.path]) moveStoredFolders(backend.database, backend.folder, moves)
+      const project = findProject(documents(), id)
+      const scriptGroups = [...found, ...customGroups(project)]
+      putProject(documents(), { ...project, path, name: nameOf(path), scriptGroups })
+      acceptFolder(documents(), id)
+    })
+    watch.follow()
+    onFolderChosen(id)
+    if (!moves[before.path]) return changed
+    await onMoved(moves)
+    return { ...changed, moves }
+  }
+
   return {
     handlers: {
       async add_project({ path: given }, from) {
         const path = await checkProjectFolder(given)
         // Checks the path that is stored. Devices may use that folder from now on, and the given path could lead elsewhere by now.
         if (from?.device) requireBrowsable(documents(), path)
+        const isKnown = listProjects(documents()).some(project => isSamePlace(project.path, path))
+        const former = isKnown ? undefined : findRemoved(path)
+        if (former && former.path !== path) return relocate(former, path)
         const changed = changeAppData(backend.database, () => {
           if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return
-          const former = documents().get<Project>(REMOVED, path)
           putProject(documents(), former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
           documents().delete(REMOVED, path)
+          if (former) acceptFolder(documents(), former.id)
         })
         watch.follow()
         const added = listProjects(documents()).find(project => isSamePlace(project.path, path))
@@ -102,24 +150,8 @@ export function createProjectService(
         watch.follow()
         return changed
       },
-      async relocate_project({ projectId, path: given }) {
-        const { path: from } = findProject(documents(), projectId)
-        const path = await checkProjectFolder(given)
-        const found = await scanScripts(path, projectId, [], tellProblem)
-        const changed = changeAppData(backend.database, () => {
-          const other = listProjects(documents()).find(
-            known => known.id !== projectId && isSamePlace(known.path, path),
-          )
-          if (other) throw new Error(`This folder is already the project ${other.name}.`)
-          const project = findProject(documents(), projectId)
-          const scriptGroups = [...found, ...moveCustomGroups(project, path)]
-          putProject(documents(), { ...project, path, name: nameOf(path), scriptGroups })
-        })
-        watch.follow()
-        onFolderChosen(projectId)
-        if (path !== from) await onMoved(from, path)
-        return changed
-      },
+      relocate_project: async ({ projectId, path }) =>
+        relocate(findProject(documents(), projectId), await checkProjectFolder(path)),
       check_project_folders: () => watch.check(),
       async get_nearest_existing_folder({ projectId }) {
         let folder = findProject(documents(), projectId).path

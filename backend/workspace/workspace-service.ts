@@ -1,3 +1,4 @@
+import type { FolderMoves } from '@shared/moved-folders.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { Backend, Service } from '../service.ts'
 import { createCustomScriptHandlers } from './custom-scripts.ts'
@@ -10,7 +11,7 @@ import { createTemplateHandlers } from './templates/templates.ts'
 export function createWorkspaceService(
   backend: Backend,
   forges: { ownerPicture: (cwd: string) => Promise<Buffer | null>; lookNow: () => void },
-  onMoved: (from: string, to: string) => void,
+  onMoved: (moves: FolderMoves) => void,
 ): Service {
   const logos = createProjectLogos(backend, forges.ownerPicture)
   const projects = createProjectService(backend, {
@@ -18,10 +19,11 @@ export function createWorkspaceService(
       void logos.detect(projectId).catch(() => {})
       forges.lookNow()
     },
-    async onMoved(from, to) {
-      onMoved(from, to)
-      // Ignores errors, because the project may have no repository.
-      await gitClient.run('repairWorktrees', { from, cwd: to }).catch(() => {})
+    async onMoved(moves) {
+      onMoved(moves)
+      for (const [from, cwd] of Object.entries(moves))
+        // Ignores errors, because the project may have no repository.
+        if (from !== cwd) await gitClient.run('repairWorktrees', { from, cwd }).catch(() => {})
     },
   })
   return {

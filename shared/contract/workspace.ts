@@ -1,4 +1,5 @@
 import type { Automation } from '../automations/records.ts'
+import type { FolderMoves } from '../moved-folders.ts'
 import type { LayoutNode } from '../workspace/layout-types.ts'
 import type { PaneBinding } from '../workspace/pane-binding-types.ts'
 import type { Command } from './define.ts'
@@ -82,6 +83,8 @@ export type AppDataList = 'projects' | 'dashboards' | 'automations' | 'libraryIt
 export interface AppDataChange extends Pick<AppData, AppDataList>, Partial<Omit<AppData, AppDataList>> {
   /** All ids of a list in order, if records were added, removed or moved. */
   order?: { [L in AppDataList]?: string[] }
+  /** Folders that were moved with a project. The page changes their paths in what it shows and saves itself. */
+  moves?: FolderMoves
 }
 
 export type WorkspaceTabKind = 'workspace' | 'dashboard'

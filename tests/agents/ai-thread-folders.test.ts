@@ -4,6 +4,8 @@ import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { quoteWord } from '@system/shells.ts'
 import { toRealPath } from '@system/places.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
@@ -157,6 +159,38 @@ test('a thread follows its worktree', async () => {
   await thread.until(({ projectRootPath }) => projectRootPath === moved)
   expect(await write('five')).toEqual({ cwd: ofTask, projectRootPath: moved })
   expect(execFileSync('git', ['status', '--short'], { cwd: ofTask, encoding: 'utf8' })).toBe('?? NOTES.md\n')
+})
+
+test('what belongs to a renamed project follows it: agents, unsent prompts, terminals and dashboards', async () => {
+  await backend.invoke('add_project', { path: project })
+  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const unsent = await ThreadClient.open(backend, { cwd: project })
+  const draft = { text: 'half a thought', attachments: [], document: null }
+  await backend.invoke('update_ai_session_composer', { threadId: unsent.threadId, ...draft })
+  const binding = createProjectShellBinding({ id: projectId, name: 'project', path: project })
+  const pane = createBoundLeaf(binding)
+  const paneId = pane.id
+  await backend.invoke('ensure_terminal_pane', { request: { paneId, binding } })
+  const fields = { name: 'Day', icon: '', attachedProjectId: null, activeEnvByProject: null }
+  await backend.invoke('upsert_dashboard', { ...fields, dashboardId: null, root: pane })
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+
+  const moved = join(toRealPath(folder), 'moved')
+  renameSync(project, moved)
+  const { dashboards, moves } = await backend.invoke('relocate_project', { projectId, path: moved })
+  expect([moves, dashboards[0]!.root]).toMatchObject([{ [project]: moved }, { binding: { cwd: moved } }])
+  expect(await backend.invoke('list_unsent_ai_prompts', { root: moved })).toMatchObject([
+    { id: unsent.threadId, text: 'half a thought' },
+  ])
+  const [terminal] = await backend.invoke('start_terminal_panes', { paneIds: [paneId] })
+  expect(terminal).toMatchObject({ cwd: moved, status: 'running' })
+
+  expect((await thread.until(({ status }) => status === 'error')).error).toContain('folder was moved')
+  await thread.send('edit NOTES.md here')
+  expect(await thread.idle()).toMatchObject({ cwd: moved, error: null })
+  expect([existsSync(project), readFileSync(join(moved, 'NOTES.md'), 'utf8')]).toEqual([false, 'here\n'])
 })
 
 test('threads of a deleted worktree continue together in a new one, even if they are just starting', async () => {

@@ -13,7 +13,14 @@ import { renewWorktree } from './renew-worktree.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { hasWorkLeft } from './brought-work.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import { addWorktree, findGoneTargets, listWorktrees, parseWorktrees } from './worktrees.ts'
+import {
+  addWorktree,
+  findGoneTargets,
+  isDirty,
+  listWorktrees,
+  parseWorktrees,
+  repairWorktrees,
+} from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -60,6 +67,21 @@ test('a worktree named after a branch checks it out, unless it is checked out el
   const { path } = (await listWorktrees({ cwd }))[0]!
   await removeWorktree({ cwd, path, onlyIfSaved: false })
   expect(git('branch', '--list', 'sale')).toContain('sale')
+})
+
+test('worktrees inside and beside a repository still work after its folder was renamed', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  git('worktree', 'add', '-q', join(cwd, '.trees', 'inside'))
+  git('worktree', 'add', '-q', join(folder, 'beside'))
+  const moved = join(folder, 'moved')
+  renameSync(cwd, moved)
+  await repairWorktrees({ from: cwd, cwd: moved })
+  const listed = await listWorktrees({ cwd: moved })
+  expect(listed.toSorted((one, other) => one.path.localeCompare(other.path))).toMatchObject([
+    { path: join(folder, 'beside'), branch: 'beside', prunable: false },
+    { path: join(moved, '.trees', 'inside'), branch: 'inside', prunable: false },
+  ])
+  for (const { path } of listed) expect(await isDirty({ cwd: path })).toBe(false)
 })
 
 test('nothing is left of a worktree whose files cannot be written', async () => {

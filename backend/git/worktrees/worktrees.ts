@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
-import { OWN_BRANCHES } from '@shared/project-envs.ts'
+import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
 import { inRealFolder, isSamePlace } from '@system/places.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
@@ -130,7 +130,10 @@ export async function findWorktreesBehind({
 /** Corrects the paths that git has recorded for worktrees, after their repository was moved. */
 export async function repairWorktrees({ from, cwd }: { from: string; cwd: string }): Promise<void> {
   keepTrust(from, cwd)
-  await runGit(cwd, ['worktree', 'repair'])
+  // Git finds the worktrees that have stayed. Those that were inside the repository's folder have moved, too, and must be named.
+  const moved = (await readWorktrees(cwd)).map(({ path }) => rebasePath(path, from, cwd))
+  const found = moved.filter(path => path !== cwd && existsSync(join(path, '.git')))
+  await runGit(cwd, ['worktree', 'repair', '--', ...found])
 }
 
 export interface AddWorktree {

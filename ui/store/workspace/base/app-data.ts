@@ -1,4 +1,5 @@
 import type { AppDataChange } from '@shared/contract/workspace.ts'
+import type { FolderMoves } from '@shared/moved-folders.ts'
 import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { followAppData, followDashboards } from '@/model/explorer/stored-explorer.ts'
@@ -16,6 +17,12 @@ export function applyAppDataChange(state: AppState, change: Partial<AppDataChang
   else if (changed.dashboards) followDashboards(state, toRaw(state.data))
 }
 
+/** Changes the paths of moved folders in what the page keeps itself. The code for that is rarely needed, so it is loaded here. */
+export async function followMoves(state: AppState, moves: FolderMoves): Promise<void> {
+  const moved = await import('@/model/app/moved-folders.ts')
+  moved.followMoves(state, moves)
+}
+
 /**
  * Waits for a command and applies the records that it returned. They are ignored if the page has meanwhile connected to another
  * backend.
@@ -26,6 +33,7 @@ export async function changeAppData<Change extends Partial<AppDataChange>>(
 ): Promise<Change> {
   const isCurrent = createStaleResultGuard(state)
   const change = await answer
+  if (change.moves && isCurrent()) await followMoves(state, change.moves)
   if (isCurrent()) applyAppDataChange(state, change)
   return change
 }

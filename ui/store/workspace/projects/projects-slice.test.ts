@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
-import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
+import { createBoundLeaf, createSplitNode, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { GitCommitBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
@@ -70,6 +72,26 @@ test('asks for a path where the system has no folder dialog', async () => {
   getActivePlatformAdapter().dialog.openFolder = () => Promise.reject(missing)
   setPathPresenter(async () => '/typed')
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/typed' })
+})
+
+test('panes, drafts and names that the page saves itself follow a folder that was moved', async () => {
+  await store.addProjectPaths(['/shop', '/shop/web'])
+  const { state } = store
+  const binding = (cwd: string) => ({ kind: 'gitCommit', projectId: 'id:/shop', cwd, label: '' }) as const
+  const panes = ['/shop/src', '/shop/web', '/shopping'].map(cwd => createBoundLeaf(binding(cwd)))
+  const [one, two, three] = panes as [LayoutLeaf, LayoutLeaf, LayoutLeaf]
+  state.tabs[0]!.root = createSplitNode('horizontal', one, createSplitNode('vertical', two, three))
+  state.git.commitMessageDrafts = { '/shop': 'Round prices' }
+  backend.pickedFolder = '/store'
+  backend.answers.get_nearest_existing_folder = () => '/'
+  backend.answers.relocate_project = () => ({
+    projects: [{ id: 'id:/shop', name: 'store', path: '/store', scriptGroups: [] }],
+    moves: { '/shop': '/store', '/shop/web': '/shop/web' },
+  })
+  expect(await store.relocateProject('id:/shop')).toEqual({ ok: true, path: '/store' })
+  const folders = listLayoutPanes(state.tabs[0]!.root).map(pane => (pane.binding as GitCommitBinding).cwd)
+  expect(folders).toEqual(['/store/src', '/shop/web', '/shopping'])
+  expect(state.git.commitMessageDrafts).toEqual({ '/store': 'Round prices' })
 })
 
 test('removes a project only after confirmation, with its tabs, panes and stored state', async () => {

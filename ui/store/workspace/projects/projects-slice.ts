@@ -24,7 +24,7 @@ import type { ProjectSpaces } from '../tabs/project-spaces.ts'
 import type { ProjectSetupSlice } from './project-setup.ts'
 import type { UiStateSlice } from '../../app/ui-state-slice.ts'
 import type { Dashboards } from '../tabs/dashboards.ts'
-import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
+import { applyAppDataChange, changeAppData, followMoves } from '../base/app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 
 export type AddProjectResult =
@@ -144,6 +144,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   }
   async function followOtherPage(change: AppDataChange): Promise<void> {
     if (!state.ready) return
+    if (change.moves) await followMoves(state, change.moves)
     const before = [...state.data.projects]
     const ids = change.order?.projects ?? before.map(({ id }) => id)
     const removals = before.filter(({ id }) => !ids.includes(id)).map(noteRemoval)

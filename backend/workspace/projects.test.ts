@@ -1,0 +1,80 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
+import { toRealPath } from '@system/places.ts'
+import { trustRepository } from '../git/trust.ts'
+import { openBackend, type RunningBackend, type Service } from '../service.ts'
+import { listProjects } from './app-data.ts'
+import { createProjectService } from './projects.ts'
+
+let folder: string
+let service: Service
+let backend: RunningBackend
+beforeEach(() => {
+  folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-projects-')))
+  vi.stubEnv('ORVO_DATA', join(folder, 'data'))
+  backend = openBackend(() => {})
+  service = createProjectService(backend, { onFolderChosen() {}, onMoved: async () => {} })
+})
+afterEach(async () => {
+  await service.close!()
+  backend.close()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+/** Makes a repository that the person trusts, with a subfolder. */
+function makeRepository(name: string, part = ''): string {
+  mkdirSync(join(folder, name, '.git'), { recursive: true })
+  mkdirSync(join(folder, name, part), { recursive: true })
+  writeFileSync(join(folder, name, '.git', 'HEAD'), 'ref: refs/heads/main\n')
+  trustRepository(join(folder, name))
+  return join(folder, name, part)
+}
+async function add(path: string): Promise<Project> {
+  await service.handlers.add_project!({ path })
+  return listProjects(backend.database.documents).find(project => project.path === path)!
+}
+
+test('a folder that a program makes at the old path of a renamed project is not taken for the project', async () => {
+  const path = makeRepository('shop')
+  const { id: projectId } = await add(path)
+  const listMissing = () => service.handlers.check_project_folders!(null)
+  expect(await listMissing()).toEqual([])
+  renameSync(path, join(folder, 'store'))
+  mkdirSync(join(path, 'cache'), { recursive: true })
+  expect(await listMissing()).toEqual([projectId])
+  await service.handlers.relocate_project!({ projectId, path: join(folder, 'store') })
+  expect(await listMissing()).toEqual([])
+  // The person starts anew, without a repository.
+  rmSync(join(folder, 'store', '.git'), { recursive: true })
+  expect(await listMissing()).toEqual([])
+})
+
+test.each([
+  ['its whole repository', ''],
+  ['a part of its repository', 'web'],
+])('a project that is %s is known again if its folder was renamed before it was removed', async (_, part) => {
+  const { handlers } = service
+  const { documents } = backend.database
+  const { id } = await add(makeRepository('shop', part))
+  const scripts = [
+    { id: 's', label: 'Ship', command: 'ship', cwd: join(folder, 'shop', part), sourceType: 'custom' },
+  ]
+  const own = {
+    id: `custom:${id}`,
+    label: '',
+    path: join(folder, 'shop', part),
+    sourceType: 'custom',
+    scripts,
+  }
+  documents.put('project', id, { ...listProjects(documents)[0], scriptGroups: [own], order: 1 })
+
+  renameSync(join(folder, 'shop'), join(folder, 'store'))
+  await handlers.remove_project!({ projectId: id })
+  expect((await add(makeRepository('other', part))).id).not.toBe(id)
+  const again = await add(join(folder, 'store', part))
+  expect(again.id).toBe(id)
+  expect(again.scriptGroups[0]!.scripts).toMatchObject([{ label: 'Ship', cwd: again.path }])
+})
