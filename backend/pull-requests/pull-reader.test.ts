@@ -4,6 +4,7 @@ import type { Backend } from '../service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { AvailabilityBook } from './availability.ts'
 import type { Forge } from './forges/forge.ts'
+import { ForgeError } from './forges/http.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 import { type Place, PullReader } from './pull-reader.ts'
@@ -101,4 +102,25 @@ test('a long list stays complete when only its first page is read again, without
   await expect.poll(() => count(false)).toBe(250)
   pulls = pulls.filter(({ number }) => number !== 240)
   expect(await count(true)).toBe(249)
+})
+
+test('a merge is told with the way to find out if its repository had another name', async () => {
+  const addresses: Record<string, string> = {
+    'acme/app': 'inc/app/1',
+    'inc/app': 'inc/app/1',
+    'zoo/app': 'zoo/app/1',
+  }
+  const summary = { number: 1, merged: false }
+  const readFacts = (name: string) =>
+    addresses[name]
+      ? Promise.resolve({ detail: { headSha: 'a', summary: { ...summary, htmlUrl: addresses[name] } } })
+      : Promise.reject(new ForgeError('notFound', 'gone'))
+  const { place, reader } = makeReader({ readFacts } as unknown as Forge)
+  const told: Promise<boolean>[] = []
+  reader.onMerged = (_pull, isAlsoCalled) =>
+    void told.push(...['inc/app', 'zoo/app', 'old/app'].map(name => isAlsoCalled(name)))
+  await reader.facts(place, 1, true)
+  summary.merged = true
+  await reader.facts(place, 1, true)
+  expect(await Promise.all(told)).toEqual([true, false, false])
 })

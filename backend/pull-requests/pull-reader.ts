@@ -255,7 +255,18 @@ export class PullReader {
       },
       tell: kept => {
         this.backend.emit('git:pull-request', this.toDetail(place, kept))
-        if (kept.value.detail.summary.merged) this.onMerged(this.about(place, number))
+        const { htmlUrl, merged } = kept.value.detail.summary
+        if (!merged) return
+        // Asked under a former name, forges answer with the address under the new one.
+        this.onMerged(this.about(place, number), name =>
+          place.forge.readFacts(name, number).then(
+            ({ detail }) => htmlUrl !== '' && detail.summary.htmlUrl === htmlUrl,
+            (error: unknown) => {
+              if (error instanceof ForgeError && error.kind === 'notFound') return false
+              throw error
+            },
+          ),
+        )
       },
     }
   }

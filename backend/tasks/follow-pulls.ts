@@ -1,7 +1,7 @@
 import type { Task, TaskPullRequestRef } from '@shared/contract/task-records.ts'
 import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { moveAndReset } from './move-task.ts'
-import { isSamePull, linkPull } from './task-pulls.ts'
+import { isSamePull, linkPull, listOtherNames, renamePull } from './task-pulls.ts'
 import type { TaskRecords } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 import type { TaskCompletion } from './workflow/task-completion.ts'
@@ -10,8 +10,11 @@ import { isAtWork } from './workflow/task-workflow.ts'
 
 export interface PullListener {
   opened: (cwd: string, pull: TaskPullRequestRef) => void
-  /** Called when a pull request was merged. That can happen more than once for the same one. */
-  merged: (pull: TaskPullRequestRef) => void
+  /**
+   * Called when a pull request was merged. That can happen more than once for the same one. `isAlsoCalled` asks the forge if the
+   * pull request's repository is also known under another name, as after it was renamed.
+   */
+  merged: (pull: TaskPullRequestRef, isAlsoCalled: (repoFullName: string) => Promise<boolean>) => void
 }
 
 const isInReview = ({ status }: Task) => roleOfStatus(TASK_STATUSES, status) === 'humanReview'
@@ -23,6 +26,17 @@ export function followPulls(
 ): PullListener {
   const listTasks = (): Task[] =>
     records.store.listProjects().flatMap(projectId => [...records.tasksOf(projectId).values()])
+  function completeMerged(pull: TaskPullRequestRef): void {
+    for (const task of listTasks()) {
+      const { pullRequests } = task
+      // If a task has several pull requests, it isn't completed, because others may still be open.
+      const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
+      if (!isIts || !isInReview(task)) continue
+      completion
+        .complete(task.id, false)
+        .catch(error => console.error('[tasks] a task could not follow its pull request:', error))
+    }
+  }
   return {
     opened(cwd, pull) {
       for (const task of listTasks())
@@ -34,16 +48,17 @@ export function followPulls(
               moveAndReset(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
           })
     },
-    merged(pull) {
-      for (const task of listTasks()) {
-        const { pullRequests } = task
-        // If a task has several pull requests, it isn't completed, because others may still be open.
-        const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
-        if (!isIts || !isInReview(task)) continue
-        completion
-          .complete(task.id, false)
-          .catch(error => console.error('[tasks] a task could not follow its pull request:', error))
-      }
+    merged(pull, isAlsoCalled) {
+      completeMerged(pull)
+      const waiting = listTasks().filter(isInReview)
+      for (const name of listOtherNames(waiting, pull))
+        isAlsoCalled(name)
+          .then(isSame => {
+            if (!isSame) return
+            renamePull(records, listTasks(), { ...pull, repoFullName: name }, pull)
+            completeMerged(pull)
+          })
+          .catch(error => console.error(`[tasks] ${name} could not be compared with a new name:`, error))
     },
   }
 }

@@ -13,6 +13,28 @@ function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
 export const isSamePull = (a: TaskPullRequestRef, b: TaskPullRequestRef) =>
   isSameForge(a, b) && a.number === b.number && a.repoFullName.toLowerCase() === b.repoFullName.toLowerCase()
 
+/** Lists other repositories of the same forge in which tasks are linked to a pull request with the same number. */
+export function listOtherNames(tasks: readonly Task[], pull: TaskPullRequestRef): Set<string> {
+  const linked = tasks.flatMap(({ pullRequests }) => pullRequests ?? [])
+  const others = linked.filter(
+    other => isSameForge(other, pull) && other.number === pull.number && !isSamePull(other, pull),
+  )
+  return new Set(others.map(({ repoFullName }) => repoFullName))
+}
+/** Corrects the links of tasks to a pull request whose repository was renamed. */
+export function renamePull(
+  records: TaskRecords,
+  tasks: readonly Task[],
+  from: TaskPullRequestRef,
+  to: TaskPullRequestRef,
+): void {
+  for (const { id, projectId, pullRequests = [] } of tasks) {
+    if (!pullRequests.some(known => isSamePull(known, from))) continue
+    const others = pullRequests.filter(known => !isSamePull(known, from) && !isSamePull(known, to))
+    records.edit(projectId, edit => edit.update(id, { pullRequests: [...others, toRef(to)] }))
+  }
+}
+
 /** Folders in which a repository can have several templates for pull requests. */
 const TEMPLATE_FOLDERS = ['.github/PULL_REQUEST_TEMPLATE', '.gitlab/merge_request_templates']
 const TEMPLATE = /^(pull|merge)_request_template\.(md|txt)$/i

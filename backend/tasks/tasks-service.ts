@@ -320,9 +320,9 @@ export function createTasksService(
         begin()
         pulls.opened(cwd, pull)
       },
-      merged(pull) {
+      merged(pull, isAlsoCalled) {
         begin()
-        pulls.merged(pull)
+        pulls.merged(pull, isAlsoCalled)
       },
     },
     useAutomations(automations) {

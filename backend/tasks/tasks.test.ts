@@ -100,6 +100,24 @@ it("marks a task's threads as read once a person has completed it", () => {
   expect(settled).toEqual([done.id])
 })
 
+it('completes a task whose pull request was merged after the repository was renamed', async () => {
+  const [renamed, other] = [add('renamed'), add('other')]
+  const atEnd = { beforeTaskId: null, afterTaskId: null }
+  for (const [{ id: taskId }, repoFullName] of [
+    [renamed, 'acme/shop'] as const,
+    [other, 'zoo/shop'] as const,
+  ]) {
+    run('link_task_pull_request', { taskId, repoFullName, number: 5 })
+    run('move_task', { taskId, status: 'humanReview', ...atEnd })
+  }
+  const pull = { forge: 'github', instance: 'github.com', repoFullName: 'acme-inc/shop', number: 5 }
+  service.pulls.merged(pull, name => Promise.resolve(name === 'acme/shop'))
+  await expect.poll(() => get(renamed)?.status).toBe('done')
+  // From now on, the pull request can be opened from the task again.
+  expect(get(renamed)?.pullRequests).toEqual([{ repoFullName: 'acme-inc/shop', number: 5 }])
+  expect(get(other)).toMatchObject({ status: 'humanReview', pullRequests: [{ repoFullName: 'zoo/shop' }] })
+})
+
 it('updates the parent and the blocked tasks in the same change', () => {
   const parent = add('parent')
   const part = add('part', { parentId: parent.id })

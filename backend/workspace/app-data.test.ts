@@ -85,3 +85,21 @@ test("a database of a newer version isn't opened", () => {
   open()
   expect(() => open(migrations.slice(0, -1))).toThrow('newer version of Orvo')
 })
+
+test('projects whose folders have the same name are told apart, until only one of them is left', () => {
+  const database = open()
+  const { documents } = database
+  const add = (path: string) =>
+    changeAppData(database, () => putProject(documents, { ...project(path), name: 'web', path }))
+  const names = () => listProjects(documents).map(({ name }) => name)
+  for (const path of ['/home/kim/acme/web', '/home/kim/shop']) add(path)
+  expect(names()).toEqual(['web', 'shop'])
+  // The page also has to learn the new name of the project that was there before.
+  expect(add('/home/kim/zoo/web').projects.map(({ name }) => name)).toEqual(['acme/web', 'zoo/web'])
+  add('/home/kim/old/zoo/web')
+  add('/web')
+  expect(names()).toEqual(['acme/web', 'shop', 'kim/zoo/web', 'old/zoo/web', '/web'])
+  expect(findProject(documents, '/web').name).toBe('/web')
+  for (const { id, name } of listProjects(documents)) if (name !== 'acme/web') documents.delete('project', id)
+  expect(names()).toEqual(['web'])
+})

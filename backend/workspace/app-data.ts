@@ -11,6 +11,7 @@ import type { Automation } from '@shared/automations/records.ts'
 import type { Database } from '../storage/database.ts'
 import type { Documents } from '../storage/documents.ts'
 import type { Migration } from '../storage/migration.ts'
+import { nameProjects } from './project-names.ts'
 
 /** For each list, the kind under which its records are stored. */
 const KINDS = {
@@ -101,12 +102,12 @@ export function putPart<K extends keyof AppData>(documents: Documents, part: K, 
 const isSame = (one: unknown, other: unknown) => one === other || isDeepStrictEqual(one, other)
 
 export function listProjects(documents: Documents): Project[] {
-  return readPart(documents, 'projects')
+  return withNames(readPart(documents, 'projects'))
 }
 export function findProject(documents: Documents, id: string): Project {
-  const project = documents.get<StoredRecord>(KINDS.projects, id)
+  const project = listProjects(documents).find(known => known.id === id)
   if (!project) throw new Error('This project is no longer known.')
-  return withoutOrder(project) as Project
+  return project
 }
 export function putProject(documents: Documents, project: Project): void {
   const known = documents.get<StoredRecord>(KINDS.projects, project.id)
@@ -124,6 +125,12 @@ function showIn<T extends object>(make: (record: T, place: string | null) => T) 
     return made
   }
 }
+const showProject = showIn((project: Project, name) => Object.freeze({ ...project, name: name! }))
+/** Names the projects anew, because a name also depends on the other projects. The stored names aren't used. */
+const withNames = remember((projects: Project[]) => {
+  const names = nameProjects(projects.map(({ path }) => path))
+  return Object.freeze(projects.map(project => showProject(project, names.get(project.path)!))) as Project[]
+})
 /**
  * Returns an automation in the form that pages get. If its project was removed, it is shown in the first one, and is turned off
  * until the person turns it on there or the project is back. Kinds of nodes that only newer versions know are listed.

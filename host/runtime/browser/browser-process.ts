@@ -6,6 +6,7 @@ import { SHELL_HOST } from '../app-identity.ts'
 import type { FormName } from '../window-form.ts'
 import { BrowserPipe } from './browser-pipe.ts'
 import { prepareProfile } from './browser-profile.ts'
+import { removeRenamedLock } from './profile-lock.ts'
 
 const FEATURES = [
   'IsolatedWebApps',
@@ -116,6 +117,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
     if (Date.now() > until) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
     await new Promise(resolve => setTimeout(resolve, 50))
   }
+  removeRenamedLock(userDataDir)
   const rules = [
     `MAP ${SHELL_HOST}:80 127.0.0.1:${(port.address() as AddressInfo).port}`,
     ...UNREACHED.map(name => `MAP ${name} ~NOTFOUND`),

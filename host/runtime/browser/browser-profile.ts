@@ -48,9 +48,9 @@ export function mergeInto(tree: Tree, wanted: Tree): boolean {
   return changed
 }
 
-const read = (file: string): string | null => (existsSync(file) ? readFileSync(file, 'utf8') : null)
+export const read = (file: string): string | null => (existsSync(file) ? readFileSync(file, 'utf8') : null)
 /** Writes a file if its content has changed. Otherwise it isn't touched, so that Orvo also starts when the disk is full. */
-function write(file: string, text: string): void {
+export function write(file: string, text: string): void {
   if (read(file) === text) return
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   writeFileSync(`${file}.new`, text, { mode: 0o600 })

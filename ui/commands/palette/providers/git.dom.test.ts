@@ -85,3 +85,33 @@ it('reads other repositories than those in the list only once a word is typed', 
   await readPaletteGit(store)
   expect(read).toEqual(['/c', '/a', '/c', '/b', '/d'])
 })
+
+it('offers to abort a rebase that was begun in a terminal, and no longer the merge that ended there', async () => {
+  const backend = new FakeBackend()
+  for (const folder of ['/a', '/b']) backend.addProject(folder)
+  let kind = 'merge'
+  backend.answers.get_git_repo_snapshot = ({ cwd }) => ({
+    summary: {
+      branch: 'main',
+      headSha: null,
+      upstream: null,
+      ...(cwd === '/b' && { operation: { kind, conflictedPaths: [] } }),
+    },
+    recentCommits: [],
+    branches: [],
+  })
+  backend.answers.list_git_worktrees = () => []
+  const store = await backend.openPage()
+  await store.init()
+  for (const id of ['id:/a', 'id:/b']) await store.refreshGitProject(id)
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  installToastQueue(createApp({}))
+  const { palette } = await import('../palette-store.ts')
+  const { buildGitItems, readPaletteGit } = await import('./git.ts')
+  store.setActiveSpace('id:/a')
+  kind = 'rebase'
+  palette.openPalette('abort')
+  await readPaletteGit(store)
+  const found = searchPaletteItems(buildGitItems({ store, kbds: () => [] }), 'abort', { projectId: 'id:/a' })
+  expect(found.map(({ item }) => item.label)).toEqual(['Abort: Rebasing'])
+})

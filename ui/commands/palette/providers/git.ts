@@ -50,29 +50,35 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Loads git data that the open palette needs: the last commits where newer ones exist, and unknown branches and worktrees. Until
- * a word is typed, only two repositories have such items, and only these are read: reading hundreds would keep the page busy for
- * seconds. They are read one by one, so that a git command doesn't have to wait for all of them.
+ * Loads git data that the open palette needs. The state and the last commits are always read, because a merge or rebase may have
+ * begun or ended in a terminal; branches and worktrees only where they are unknown. Until a word is typed, only two repositories have
+ * such items, and only these are read: reading hundreds would keep the page busy for seconds. They are read one by one, so that a git
+ * command doesn't have to wait for all of them.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
   if (isReading) return
   isReading = true
   const asked = new Set<string>()
-  const inUse = getPaletteProjectId(store)
+  let opening = palette.key
+  const inUse = () => getPaletteProjectId(store)
   const findNext = () => {
+    // The palette may have been closed and opened again during the last read.
+    if (opening !== palette.key) asked.clear()
+    opening = palette.key
     const repositories = orderedProjects(store).flatMap(({ id }) => (store.getGitRepoSnapshot(id) ? id : []))
-    return [inUse, ...(palette.term.trim() ? repositories : repositories.slice(0, 1))].find(id => {
-      const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
-      if (!snapshot) return false
-      const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
-      // The active project is always read, because branches may have been created or deleted in a terminal.
-      return id === inUse || isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
-    })
+    return [inUse(), ...(palette.term.trim() ? repositories : repositories.slice(0, 1))].find(
+      id => id && !asked.has(id) && store.getGitRepoSnapshot(id),
+    )
   }
   for (let id = findNext(); id && palette.open; id = findNext()) {
     asked.add(id)
-    const includeBranches = id === inUse || !store.getGitRepoSnapshot(id)?.branches
-    await store.refreshGitProject(id, { includeBranches, silent: true })
+    // In the active project, branches may have been created or deleted in a terminal.
+    const isInUse = id === inUse()
+    await store.refreshGitProject(id, {
+      includeBranches: isInUse || !store.getGitRepoSnapshot(id)?.branches,
+      includeWorktrees: isInUse || !store.state.git.linkedWorktrees[id],
+      silent: true,
+    })
   }
   isReading = false
 }

@@ -112,7 +112,14 @@ export function usePullRequestActions(): PullRequestActionCalls {
       written: unsent.read(),
       onKeep: unsent.keep,
       async confirmAction() {
-        const question = pickConfirmationProps(actions.mergeConfirmation)
+        const question =
+          intent === 'merge'
+            ? pickConfirmationProps(actions.mergeConfirmation)
+            : {
+                title: `Enable auto-merge for ${noun} ${shortPullRequestReference(pullId)}?`,
+                description: `${forgeDisplayName(pullRequest)} merges it into ${pullRequest.baseRef} as soon as all requirements are met.`,
+                confirmLabel: 'Enable auto-merge',
+              }
         const description = [await describeUnpushed(projectId, pullId), question.description]
           .filter(Boolean)
           .join(' ')

@@ -1,0 +1,24 @@
+import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { removeRenamedLock } from './profile-lock.ts'
+
+test.each([
+  { lock: 'earlier-name-812', usedBy: 'this', isLeft: false },
+  { lock: 'other-computer-812', usedBy: 'other', isLeft: true },
+  { lock: 'other-computer-812', usedBy: null, isLeft: true },
+  // The browser itself removes a lock with the right name if its process has ended.
+  { lock: `${hostname()}-812`, usedBy: 'this', isLeft: true },
+])('the lock $lock of a profile last used by $usedBy computer stays: $isLeft', given => {
+  const profile = mkdtempSync(join(tmpdir(), 'orvo-lock-'))
+  const lock = join(profile, 'SingletonLock')
+  try {
+    if (given.usedBy) removeRenamedLock(profile, given.usedBy)
+    symlinkSync(given.lock, lock)
+    removeRenamedLock(profile, 'this')
+    expect(!!lstatSync(lock, { throwIfNoEntry: false })).toBe(given.isLeft)
+  } finally {
+    rmSync(profile, { recursive: true })
+  }
+})

@@ -1,0 +1,28 @@
+import { readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { readComputerId } from '@system/computer.ts'
+import { read, write } from './browser-profile.ts'
+
+function readLock(userDataDir: string): string | null {
+  try {
+    return readlinkSync(join(userDataDir, 'SingletonLock'))
+  } catch {
+    return null
+  }
+}
+
+/**
+ * Removes the lock that a browser has left in its profile, if it is from this computer under an earlier name. The browser would
+ * take that for another computer with the same home folder, and refuse to start. Call this only when no browser here uses the
+ * profile.
+ */
+export function removeRenamedLock(userDataDir: string, computer = readComputerId()): void {
+  if (!computer) return
+  const note = join(userDataDir, 'locked-by')
+  const lock = readLock(userDataDir)
+  // The lock is called "<host name>-<process id>".
+  if (lock === null || lock.replace(/-\d+$/, '') === hostname()) write(note, computer)
+  // Without this note, the lock may be from another computer.
+  else if (read(note) === computer) rmSync(join(userDataDir, 'SingletonLock'))
+}
