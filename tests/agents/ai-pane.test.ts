@@ -22,6 +22,32 @@ test('a prompt with a file is sent, the agent asks before it writes, and its edi
   expect(errors).toEqual([])
 })
 
+test('screen readers hear the suggestion that Enter picks', async () => {
+  const devtools = await page.context().newCDPSession(page)
+  /** The focused field as the browser tells it to screen readers, with the highlighted suggestion. */
+  async function heard() {
+    const { nodes } = await devtools.send('Accessibility.getFullAXTree')
+    const field = nodes.find(
+      ({ properties = [], role }) =>
+        role?.value !== 'RootWebArea' &&
+        properties.some(({ name, value }) => name === 'focused' && value.value),
+    )
+    const related = (name: string) => {
+      const target = field?.properties?.find(property => property.name === name)?.value.relatedNodes?.[0]
+      const node = target && nodes.find(other => other.backendDOMNodeId === target.backendDOMNodeId)
+      return node && `${node.role?.value} ${node.name?.value}`
+    }
+    return [`${field?.role?.value} ${field?.name?.value}`, related('controls'), related('activedescendant')]
+  }
+  await prompt().click()
+  await page.keyboard.type('explain @main')
+  await expect.poll(heard).toEqual(['combobox Prompt', 'listbox Mentions', 'option main.ts src'])
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(heard).toEqual(['combobox Prompt', 'listbox Mentions', 'option New agent'])
+  await page.keyboard.press('Escape')
+  await expect.poll(heard).toEqual(['textbox Prompt', undefined, undefined])
+})
+
 test('an undo shows what others have written in the same file, and the person chooses', async () => {
   const notes = join(project, 'notes.md')
   writeFileSync(notes, 'before\n')

@@ -202,7 +202,10 @@ test('a conflict is resolved in the editor, and the merge is completed', async (
   await find('Merge branch…')
   await page.getByRole('option', { name: 'sale' }).click()
   await page.getByRole('button', { name: 'Resolve conflicts' }).click()
-  await page.getByRole('button', { name: 'Use Theirs' }).click()
+  // The editor's keys still work after the button that had the focus was removed with its conflict.
+  const keep = page.getByRole('button', { name: 'Apply theirs for conflict 1' })
+  await keep.press('Alt+t')
+  await keep.waitFor({ state: 'detached' })
   // Opening the command palette keeps the resolution.
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Search' }).waitFor()

@@ -51,7 +51,11 @@ export const isSeenAsking = (threadId: string): boolean => findRequestInSight(th
  */
 export function isRequestInSight(request: HTMLElement): boolean {
   const { bottom, left, top, width } = request.getBoundingClientRect()
-  return [top + 4, (top + bottom) / 2, bottom - 4].some(y =>
+  // A new request ignores the pointer for half a second, and `elementFromPoint` skips elements that do.
+  request.style.setProperty('pointer-events', 'auto', 'important')
+  const isHit = [top + 4, (top + bottom) / 2, bottom - 4].some(y =>
     request.contains(document.elementFromPoint(left + width / 2, y)),
   )
+  request.style.removeProperty('pointer-events')
+  return isHit
 }

@@ -1,3 +1,5 @@
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
+import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 import { hasOpenDialog } from '@/components/Common/Kit/open-layers.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -45,6 +47,7 @@ function enterNotice(): boolean {
  */
 export function useWindowParts(): void {
   const { activePaneId, requestPaneFocus } = useVelmora()
+  const bindings = useShortcutBindings()
   const places = new Map<string, HTMLElement>()
   const shown = () =>
     PARTS.flatMap(selector => {
@@ -84,6 +87,8 @@ export function useWindowParts(): void {
   takeKeys(event => {
     const { altKey, ctrlKey, key, metaKey, shiftKey } = event
     if (!(key === 'F6' || key === 'F8') || ctrlKey || altKey || metaKey) return false
+    // A command to which the person has given the key comes first.
+    if (Object.values(bindings.value).some(keys => keys && keyEventMatchesBinding(event, keys))) return false
     // A full-screen program in a terminal may use these keys itself.
     if (document.activeElement?.closest('[data-fills-screen]')) return false
     if (key === 'F8' ? !enterNotice() : hasOpenDialog()) return false

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   findConflictsInSide,
-  findLoadedHunk,
+  findLoadedHunks,
   hasConflictMarkers,
   parseConflictHunks,
   replaceConflictSide,
@@ -56,7 +56,7 @@ test('an emptied conflict finds its lines in the loaded text, also after an earl
   const loaded = ['a', ...conflict(1), 'b', ...conflict(2), 'c'].join('\n')
   const settled = resolveConflictHunk(loaded, 0, 'ours')
   const emptied = replaceConflictSide(replaceConflictSide(settled, 0, 'ours', []), 0, 'theirs', [])
-  expect(findLoadedHunk(loaded, emptied, 0)).toMatchObject({ ours: 'ours 2', theirs: 'theirs 2' })
+  expect(findLoadedHunks(loaded, emptied)[0]).toMatchObject({ ours: 'ours 2', theirs: 'theirs 2' })
 })
 
 test('findConflictsInSide counts lines in the file of that side, whatever the other side changed above', () => {

@@ -36,9 +36,11 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
     const size = START.exec(lines[start]!)?.[0].length
     if (!size) continue
     const divider = lines.indexOf('='.repeat(size), start + 1)
-    const end =
-      divider < 0 ? -1 : lines.findIndex((line, i) => i > divider && line.startsWith('>'.repeat(size)))
-    if (end < 0) continue
+    if (divider < 0) continue
+    const closing = '>'.repeat(size)
+    let end = divider + 1
+    while (end < lines.length && !lines[end]!.startsWith(closing)) end++
+    if (end === lines.length) continue
     const ours = lines.slice(start + 1, divider)
     const theirs = lines.slice(divider + 1, end)
     hunks.push({
@@ -187,13 +189,11 @@ export function conflictMergedLineHighlights(
 }
 
 /**
- * The conflict in the loaded text that became conflict `index` of the current text. Conflicts may have been resolved and sides
- * emptied since, so the most similar one is taken: by its sides' lines, then by the lines around it.
+ * For each conflict of the current text, the one in the loaded text from which it comes. Conflicts may have been resolved and
+ * sides emptied since, so the most similar one is taken: by its sides' lines, then by the lines around it.
  */
-export function findLoadedHunk(loadedText: string, currentText: string, index: number): ConflictHunk | null {
+export function findLoadedHunks(loadedText: string, currentText: string): (ConflictHunk | undefined)[] {
   const [loaded, current] = [parseConflictHunks(loadedText), parseConflictHunks(currentText)]
-  const hunk = current[index]
-  if (!hunk) return null
   const [loadedLines, currentLines] = [loadedText.split('\n'), currentText.split('\n')]
   const countSame = (from: number, to: number, step: 1 | -1) => {
     let count = 0
@@ -204,13 +204,16 @@ export function findLoadedHunk(loadedText: string, currentText: string, index: n
     }
     return count
   }
-  const likeness = ({ ours, theirs, startIndex, endIndex }: ConflictHunk) =>
-    100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
-    countSame(endIndex + 1, hunk.endIndex + 1, 1) +
-    countSame(startIndex - 1, hunk.startIndex - 1, -1)
-  // Only conflicts that have at least as many others before and after them as the current one come into question.
-  const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
-  return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
+  return current.map((hunk, index) => {
+    const likeness = ({ ours, theirs, startIndex, endIndex }: ConflictHunk) =>
+      100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
+      countSame(endIndex + 1, hunk.endIndex + 1, 1) +
+      countSame(startIndex - 1, hunk.startIndex - 1, -1)
+    // Only conflicts that have at least as many others before and after them as the current one come into question.
+    const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
+    const alike = candidates.map(likeness)
+    return candidates[alike.indexOf(Math.max(...alike))]
+  })
 }
 
 /** Whether only a whole side can be chosen, because there are no lines to merge. */

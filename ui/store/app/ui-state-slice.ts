@@ -54,10 +54,12 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
    */
   const current = computed<ArrangementText>(before => {
     const { workspace, explorer } = buildUiState(state)
-    const { tabs, recentlyClosedWorkspaces: closed, ...rest } = workspace
+    const { tabs, gitConflictDraft: _drafts, recentlyClosedWorkspaces: closed, ...rest } = workspace
+    // Drafts contain whole files, so each is only serialised after a change, too.
+    const drafts = `"gitConflictDraft":[${state.git.conflictDrafts.map(textOf).join()}]`
     const next = {
       tabs: tabs.map(tab => [tab.id, textOf(tab)] as const),
-      workspace: `"recentlyClosedWorkspaces":[${closed.map(textOf).join()}],${JSON.stringify(rest).slice(1, -1)}`,
+      workspace: `"recentlyClosedWorkspaces":[${closed.map(textOf).join()}],${drafts},${JSON.stringify(rest).slice(1, -1)}`,
       explorer: JSON.stringify(explorer),
     }
     return before && isSame(before, next) ? before : next

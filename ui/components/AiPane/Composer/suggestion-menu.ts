@@ -4,6 +4,7 @@ import { PluginKey } from '@tiptap/pm/state'
 import Suggestion from '@tiptap/suggestion'
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { TaskStatusDisplay } from '@/model/tasks/task-display.ts'
+import { announce } from '@/platform/announcer.ts'
 
 export interface SuggestionRow {
   key: string
@@ -29,6 +30,8 @@ export interface SuggestionRow {
   pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
 }
 export interface SuggestionMenu {
+  /** Id of the list's element. The row with an index has the id `<id>-<index>`. */
+  readonly id: string
   readonly label: string
   readonly isSmall: boolean
   readonly open: boolean
@@ -119,10 +122,15 @@ export function createSuggestionExtension(options: {
       early = null
     },
   )
-  const pickByKey = ({ key, shiftKey }: KeyboardEvent) =>
+  function pickByKey({ key, shiftKey }: KeyboardEvent): void {
+    // Screen readers don't read what is inserted into the prompt.
+    if (isFree(active.value)) announce(rows.value[active.value]!.label)
     menu.pick(active.value, { withShift: key === 'Enter' && shiftKey })
+  }
 
   const menu: SuggestionMenu = {
+    // One id for all prompts is enough, as only the focused prompt shows its list.
+    id: `suggestions-${options.name}`,
     label: options.label,
     isSmall: options.isSmall ?? false,
     get open() {
@@ -154,11 +162,43 @@ export function createSuggestionExtension(options: {
     },
   }
 
+  let field: HTMLElement | undefined
+  // While the list is open, the prompt is a combobox. Otherwise screen readers don't read the highlighted row, which Enter picks.
+  watch(
+    [open, active],
+    ([isOpen, index]) => {
+      const combobox = {
+        'aria-autocomplete': 'list',
+        'aria-haspopup': 'listbox',
+        'aria-expanded': 'true',
+        'aria-controls': menu.id,
+        'aria-activedescendant': index >= 0 && `${menu.id}-${index}`,
+      }
+      field?.setAttribute('role', isOpen ? 'combobox' : 'textbox')
+      for (const [name, value] of Object.entries(combobox))
+        if (isOpen && value) field?.setAttribute(name, value)
+        else field?.removeAttribute(name)
+    },
+    { flush: 'post' },
+  )
+  // Without a highlighted row, screen readers would read nothing of the list.
+  watch(
+    () => {
+      if (!open.value || active.value >= 0) return ''
+      const { length } = rows.value
+      return length ? `${options.label}: ${length}. Arrow Down enters the list.` : emptyText.value
+    },
+    text => announce(text),
+  )
+
   const extension = Extension.create({
     name: options.name,
     // Handle keys before the editor does, so that Enter picks a row instead of breaking the line.
     priority: 1000,
-    onFocus: () => void (hasFocus.value = true),
+    onFocus({ event }) {
+      field = event.currentTarget as HTMLElement
+      hasFocus.value = true
+    },
     onBlur: () => void (hasFocus.value = false),
     addProseMirrorPlugins() {
       const { editor } = this

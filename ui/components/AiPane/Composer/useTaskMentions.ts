@@ -133,6 +133,8 @@ export function useTaskMentions(options: {
     isOpen => {
       if (isOpen) for (const { id } of projects.value) void load(id)
     },
+    // Otherwise the list would say for a moment that there are no tasks.
+    { flush: 'sync' },
   )
   return suggestions
 }

@@ -2,6 +2,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeChange, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
+import { announce } from '@/platform/announcer.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
@@ -18,6 +19,11 @@ export interface GitChangeHost {
   worktreePath: string | null
   /** Folder in which conflicts are resolved. */
   cwd: string
+}
+
+/** Tells screen readers about a command once it has succeeded. Failures are shown elsewhere. */
+async function announceDone(text: string, work: Promise<boolean>): Promise<void> {
+  if (await work) announce(text)
 }
 
 /** Actions of the list of changes. Those that destroy work ask for confirmation first. */
@@ -120,7 +126,11 @@ export function useGitChangeHostActions(options: {
       toggleHunk: (change: HunkChange) =>
         run(
           change.path,
-          ({ projectId, worktreePath }) => store.toggleGitHunkStaged(projectId, worktreePath, change),
+          ({ projectId, worktreePath }) =>
+            announceDone(
+              `${change.staged ? 'Unstaged' : 'Staged'} a change in ${change.path}`,
+              store.toggleGitHunkStaged(projectId, worktreePath, change),
+            ),
           JSON.stringify(change),
         ),
       stagePath(path: string) {
@@ -128,9 +138,12 @@ export function useGitChangeHostActions(options: {
         return run(
           path,
           ({ projectId, worktreePath }) =>
-            worktreePath
-              ? store.stageGitPathByCwd(projectId, worktreePath, path, seen)
-              : store.stageGitPath(projectId, path, seen),
+            announceDone(
+              `Staged ${path}`,
+              worktreePath
+                ? store.stageGitPathByCwd(projectId, worktreePath, path, seen)
+                : store.stageGitPath(projectId, path, seen),
+            ),
           `stage ${path}`,
         )
       },
@@ -138,9 +151,12 @@ export function useGitChangeHostActions(options: {
         run(
           path,
           ({ projectId, worktreePath }) =>
-            worktreePath
-              ? store.unstageGitPathByCwd(projectId, worktreePath, path)
-              : store.unstageGitPath(projectId, path),
+            announceDone(
+              `Unstaged ${path}`,
+              worktreePath
+                ? store.unstageGitPathByCwd(projectId, worktreePath, path)
+                : store.unstageGitPath(projectId, path),
+            ),
           `unstage ${path}`,
         ),
       async stageAll() {

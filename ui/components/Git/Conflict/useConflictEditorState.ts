@@ -6,7 +6,7 @@ import {
   conflictMergedLineHighlights,
   conflictSideKey,
   type ConflictSide,
-  findLoadedHunk,
+  findLoadedHunks,
   hasConflictMarkers,
   type LineHighlight,
   parseConflictHunks,
@@ -23,6 +23,8 @@ export interface ConflictEditorState {
   session: Readonly<Ref<number>>
   dirty: ComputedRef<boolean>
   hunks: ComputedRef<ConflictHunk[]>
+  /** For each conflict, the one in the loaded text from which it comes. */
+  loadedHunks: ComputedRef<(ConflictHunk | undefined)[]>
   activeHunk: ComputedRef<ConflictHunk | null>
   mergedLineHighlights: ComputedRef<LineHighlight[]>
   hasMarkers: ComputedRef<boolean>
@@ -52,6 +54,7 @@ export function useConflictEditorState(
     return worktreeText ?? oursText ?? theirsText ?? ''
   })
   const hunks = computed(() => parseConflictHunks(editorText.value))
+  const loadedHunks = computed(() => findLoadedHunks(loadedText.value, editorText.value))
 
   // Sides that the person has chosen to keep. Their keys contain the conflict's index in the loaded text, which never changes.
   const kept = shallowRef<ReadonlySet<string>>(new Set())
@@ -84,10 +87,10 @@ export function useConflictEditorState(
     takenOut.get(conflictSideKey(loaded.index, side)) ?? loaded[side].split('\n')
   /** Restores the lines of a removed side if the person chooses this side again. */
   function bringBack(text: string, index: number, choice: ConflictChoice): string {
-    const loaded = findLoadedHunk(loadedText.value, text, index)
+    const loaded = loadedHunks.value[index]
     return (['ours', 'theirs'] as const).reduce((now, side) => {
       const isWanted = choice === 'both' || choice === side
-      return loaded && isWanted && isTakenOut(loaded[side], parseConflictHunks(now)[index]![side])
+      return loaded && isWanted && isTakenOut(loaded[side], hunks.value[index]![side])
         ? replaceConflictSide(now, index, side, linesBefore(loaded, side))
         : now
     }, text)
@@ -96,7 +99,7 @@ export function useConflictEditorState(
   return {
     keptSides: computed(() => {
       const found = hunks.value.flatMap(({ index }) => {
-        const loaded = kept.value.size ? findLoadedHunk(loadedText.value, editorText.value, index) : null
+        const loaded = kept.value.size ? loadedHunks.value[index] : null
         return (['ours', 'theirs'] as const)
           .filter(side => loaded && kept.value.has(conflictSideKey(loaded.index, side)))
           .map(side => conflictSideKey(index, side))
@@ -109,12 +112,13 @@ export function useConflictEditorState(
     session: readonly(session),
     dirty: computed(() => editorText.value !== loadedText.value),
     hunks,
+    loadedHunks,
     activeHunk: computed(() => hunks.value[activeHunkIndex.value ?? -1] ?? null),
     mergedLineHighlights: computed(() => conflictMergedLineHighlights(hunks.value, activeHunkIndex.value)),
     hasMarkers: computed(() => hasConflictMarkers(editorText.value)),
     countUndecided: () =>
       hunks.value.filter(({ index, ours, theirs }) => {
-        const loaded = findLoadedHunk(loadedText.value, editorText.value, index)
+        const loaded = loadedHunks.value[index]
         return !isTakenOut(loaded?.ours, ours) && !isTakenOut(loaded?.theirs, theirs)
       }).length,
     moveConflict(delta) {
@@ -126,7 +130,7 @@ export function useConflictEditorState(
       change(resolveConflictHunk(bringBack(editorText.value, index, choice), index, choice), index),
     editHunkSide(index, side, action) {
       const hunk = hunks.value[index]
-      const loaded = findLoadedHunk(loadedText.value, editorText.value, index)
+      const loaded = loadedHunks.value[index]
       if (!hunk || !loaded) return
       const other = side === 'ours' ? 'theirs' : 'ours'
       const [key, otherKey] = [conflictSideKey(loaded.index, side), conflictSideKey(loaded.index, other)]
