@@ -136,6 +136,16 @@ async function readFileKey(path: string, byContent: boolean): Promise<{ key: str
 export const isStillAs = async (path: string, fileKey: string): Promise<boolean> =>
   (await readFileKey(path, fileKey.startsWith(BY_CONTENT))).key === fileKey
 
+/**
+ * Returns a text that changes whenever the list of changes or one of the changed files does. Git's status alone stays the same when
+ * a changed file is changed again.
+ */
+export async function readWorktreeKey(root: string): Promise<string> {
+  const status = await readGitStatus({ root }, 'all')
+  const files = await mapSome(status.entries, ({ path }) => readFileKey(join(root, path), false))
+  return JSON.stringify([status, files])
+}
+
 /** Lists the changes of the checkout that contains a folder, with their numbers of lines. Null outside of a repository. */
 export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktreeSnapshot | null> {
   // Starts reading before the repository's root is known, to save time. Git gives paths relative to the root in any case.
