@@ -238,6 +238,8 @@ export function createAiService(backend: Backend): Service & {
     help.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
+  /** End the requests that are being answered, by the thread of their `spec`. */
+  const stops = new Map<string, AbortController>()
   /** The queued prompt that each page has open for editing. */
   const opened = new Map<Client, { threadId: string; id: string }>()
   backend.onClientGone(client => {
@@ -505,8 +507,19 @@ export function createAiService(backend: Backend): Service & {
     get_ai_session_config_options_by_session_id: ({ sessionId }) => sessions.configOptions(sessionId),
     get_ai_session_available_commands_by_session_id: ({ sessionId }) => sessions.commands(sessionId),
     send_ai_prompt_and_collect: ({ sessionId, ...question }) => sessions.collect(sessionId, question),
-    run_warmable_ephemeral_ai_request: ({ warmupKey, spec, ...question }) =>
-      sessions.runOnce(warmupKey, spec, question),
+    async run_warmable_ephemeral_ai_request({ warmupKey, spec, ...question }) {
+      const stop = new AbortController()
+      stops.set(spec.threadId, stop)
+      try {
+        return await sessions.runOnce(warmupKey, spec, { ...question, signal: stop.signal })
+      } finally {
+        stops.delete(spec.threadId)
+      }
+    },
+    stop_ephemeral_ai_request({ threadId }) {
+      stops.get(threadId)?.abort()
+      return null
+    },
     prewarm_ephemeral_ai_request({ warmupKey, spec }) {
       sessions.prewarm(warmupKey, spec)
       return null

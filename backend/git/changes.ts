@@ -7,7 +7,7 @@ import { exactPath, findCommit, type Repository, requireRepository } from './rep
 import { GitError, runGit } from './run-git.ts'
 import { describeLeftBehind, isLeftBehind } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
-import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
+import { isStillAs, readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string
@@ -15,6 +15,8 @@ interface InFolder {
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
+  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is staged. */
+  shown?: Readonly<Record<string, string>>
 }
 interface OnePath extends SomeChanges {
   path: string
@@ -30,9 +32,8 @@ export const listPaths = (paths: readonly string[]) => ({
 const isIn = (path: string, place: string | null) =>
   place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)
 
-interface Which {
+interface Which extends Pick<SomeChanges, 'only' | 'shown'> {
   place: string | null
-  only?: readonly string[]
 }
 /** Finds the changed files in a place. Files in conflict are left out, because they are resolved one by one. */
 export async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
@@ -50,6 +51,13 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
+/** Refuses to stage lines that the diff didn't show, because an agent or a hook has written them since. */
+async function requireShown(root: string, paths: readonly string[], shown: Which['shown']): Promise<void> {
+  for (const path of paths)
+    if (shown?.[path] !== undefined && !(await isStillAs(join(root, path), shown[path])))
+      throw new GitError(`${path} has changed since it was shown. Look at it again.`)
+}
+
 /** Returns the submodules that were left out of "Stage all", because they only stayed behind. */
 async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<string[]> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
@@ -61,6 +69,7 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
   for (const { path, isRepository, unstagedKind } of which.place === null ? changes : [])
     if (isRepository && unstagedKind === 'modified' && (await isLeftBehind(root, path))) behind.push(path)
   const paths = changes.flatMap(({ path }) => (behind.includes(path) ? [] : path))
+  await requireShown(root, paths, which.shown)
   if (paths.length) await runGit(root, ['add', '--all', ...LISTED], listPaths(paths))
   return behind
 }
@@ -99,16 +108,16 @@ async function discard({ root }: Repository, which: Which): Promise<void> {
 type Change = (repository: Repository, which: Which) => Promise<unknown>
 const changeOne =
   (change: Change) =>
-  async ({ cwd, path: place, only }: OnePath): Promise<GitWorktreeSnapshot> => {
+  async ({ cwd, path: place, only, shown }: OnePath): Promise<GitWorktreeSnapshot> => {
     const repository = await requireRepository(cwd)
-    await change(repository, { place, only })
+    await change(repository, { place, only, shown })
     return await readAgain(repository.root)
   }
 const changeAll =
   (change: Change) =>
-  async ({ cwd, only }: SomeChanges): Promise<GitWorktreeSnapshot> => {
+  async ({ cwd, only, shown }: SomeChanges): Promise<GitWorktreeSnapshot> => {
     const repository = await requireRepository(cwd)
-    await change(repository, { place: null, only })
+    await change(repository, { place: null, only, shown })
     return await readAgain(repository.root)
   }
 export const stagePath = changeOne(stage)
@@ -175,7 +184,7 @@ export interface CommitChanges extends SomeChanges {
 }
 /** Returns the submodules that were left out, because they only stayed behind when their repository was moved. */
 export async function commitChanges(request: CommitChanges): Promise<string[]> {
-  const { cwd, message, noVerify, autoStageAll, branch, only } = request
+  const { cwd, message, noVerify, autoStageAll, branch, only, shown } = request
   const { root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
@@ -190,7 +199,7 @@ export async function commitChanges(request: CommitChanges): Promise<string[]> {
   if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
   const stagesAll = autoStageAll && !hasStaged
-  const behind = stagesAll ? await stage({ root }, { place: null, only }) : []
+  const behind = stagesAll ? await stage({ root }, { place: null, only, shown }) : []
   if (behind.length && behind.length === entries.length) throw new GitError(describeLeftBehind(behind))
   try {
     await runCommit(root, skipHooks(noVerify), message)

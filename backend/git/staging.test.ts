@@ -8,6 +8,7 @@ import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
+import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const tasks = createGitTasks(() => {})
 let repo: TestRepository
@@ -109,6 +110,27 @@ test('discarding a folder or link that replaced another never reaches beyond the
   await gitChanges.discardAll({ cwd })
   expect(repo.git('status', '--porcelain')).toBe('')
   expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
+})
+
+test('lines written after the person looked are neither staged nor committed, but a file written anew as it was is', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'shown\n')
+  repo.write('new', 'shown\n')
+  const { unstaged } = (await readWorktree({ cwd }))!
+  const shown = Object.fromEntries(unstaged.map(({ path, fileKey }) => [path, fileKey]))
+  repo.write('file', 'later\n')
+  const commit = { cwd, message: 'Seen', noVerify: false, autoStageAll: true, shown }
+  for (const refused of [
+    gitChanges.stagePath({ cwd, path: 'file', shown }),
+    gitChanges.stageAll({ cwd, shown }),
+    gitChanges.commitChanges(commit),
+  ])
+    await expect(refused).rejects.toThrow('file has changed since it was shown')
+  expect(status()).toEqual([' M file', '?? new'])
+  repo.write('file', 'shown\n')
+  await gitChanges.commitChanges(commit)
+  expect(status()).toEqual([''])
 })
 
 test('files written after the person looked are neither discarded nor committed', async () => {

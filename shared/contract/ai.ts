@@ -240,6 +240,8 @@ export interface PreparedStructuredRequest extends PreparedRequest {
 interface OneShotCommands {
   send_ai_prompt_and_collect: Command<OfSession<OneShot & { threadId: string; prompt: string }>, string>
   run_warmable_ephemeral_ai_request: Command<Warmable & OneShot & { prompt: string }, string>
+  /** Ends the agent that answers the request with this thread in its `spec`. */
+  stop_ephemeral_ai_request: Command<{ threadId: string }, null>
   prewarm_ephemeral_ai_request: Command<Warmable, null>
   prepare_ai_title_generation: Command<{ cwd: string; userPrompt: string }, PreparedRequest | null>
   normalize_generated_ai_title: Command<{ raw: unknown }, string | null>

@@ -153,6 +153,8 @@ export interface GitWorktreeChange {
   binary: boolean
   /** Differs for every content, even with the same number of changed lines. */
   contentKey: string
+  /** Differs for every content of the file on the disk, whatever of it is staged. */
+  fileKey: string
 }
 
 export interface GitWorktreeSnapshot {

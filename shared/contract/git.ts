@@ -93,8 +93,12 @@ interface CommitMessageTarget {
   model: string | null
   cwd: string
 }
-/** With `only`, other files aren't touched, such as those changed since the person was asked. */
-type Change = InFolder & { only?: readonly string[] }
+interface Change extends InFolder {
+  /** Other files aren't touched, such as those changed since the person was asked. */
+  only?: readonly string[]
+  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is staged. */
+  shown?: Readonly<Record<string, string>>
+}
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
 type ChangeAll = Command<Change, GitWorktreeSnapshot>
 /** How to combine local commits with those of a remote. */

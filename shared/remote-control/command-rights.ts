@@ -103,6 +103,7 @@ export const COMMAND_RIGHTS = {
   get_ai_session_available_commands_by_session_id: 'allowAiSessions',
   send_ai_prompt_and_collect: 'allowAiSessions',
   run_warmable_ephemeral_ai_request: 'payload',
+  stop_ephemeral_ai_request: 'allowAiSessions',
   prewarm_ephemeral_ai_request: 'payload',
   prepare_ai_title_generation: 'allowAiSessions',
   normalize_generated_ai_title: 'read',

@@ -39,9 +39,12 @@ test.runIf(process.platform === 'linux').each(['first', 'next'])(
     await watch.start()
     expect(countWatches() - before).toBeLessThan(20)
     await expect.poll(() => notices).toBeGreaterThan(0)
-    notices = 0
-    repo.write('99/file', 'two')
-    await expect.poll(() => notices).toBeGreaterThan(0)
+    // A second change leaves the status of git as it is.
+    for (const text of ['two', 'six']) {
+      notices = 0
+      repo.write('99/file', text)
+      await expect.poll(() => notices).toBeGreaterThan(0)
+    }
     watch.close()
     expect(countWatches()).toBe(before)
     await repo.remove()

@@ -5,6 +5,7 @@ import { isPathInside } from '@shared/paths.ts'
 import { findWatchLimit, tellsOfChanges } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { readWorktreeKey } from '../worktrees/worktree-changes.ts'
 import { lookRegularly } from './regular-looks.ts'
 
 export interface NoticePace {
@@ -226,11 +227,10 @@ export class TreeWatch {
     for (const folder of this.watchers.keys()) if (!isKept(folder)) this.forget(folder)
     this.lookToo()
   }
-  /** Reads the status now and then, because the system doesn't report all changes. */
+  /** Looks for changes now and then, because the system doesn't report all changes. */
   private lookToo(): void {
     if (this.endLooks) return
-    const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=normal']
-    const read = () => runGit(this.repository.root, args).catch(() => null)
+    const read = () => readWorktreeKey(this.repository.root).catch(() => null)
     let last = read()
     // Later looks only find what has changed since this one. So earlier changes are reported when it has ended.
     this.firstLook = last.then(() => this.note(false))

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { lstat, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
@@ -7,7 +8,7 @@ import type {
   GitWorktreeChange,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
-import { openPlainFile } from '../../read-plain-file.ts'
+import { openPlainFile, readPlainFile } from '../../read-plain-file.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
 import { findPullPush } from '../push-target.ts'
@@ -15,8 +16,8 @@ import { type Status, type StatusEntry, parseStatus } from '../reads/parse-statu
 import { type Repository, findRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
-/** Limits for counting the lines of new files. Without them, a folder full of data would delay the status. */
-const MAX_COUNTED_FILES = 2000
+/** Limits for reading changed files. Without them, a folder full of data would delay the status. */
+const MAX_READ_FILES = 2000
 const MAX_COUNTED_BYTES = 256 * 1024 * 1024
 const PIECE = 1024 * 1024
 const MAX_KEPT = 200
@@ -62,13 +63,13 @@ export async function summarize(repository: Repository, status: Status): Promise
   }
 }
 
-async function mapSome<T, R>(items: readonly T[], map: (item: T) => Promise<R>): Promise<R[]> {
+async function mapSome<T, R>(items: readonly T[], map: (item: T, index: number) => Promise<R>): Promise<R[]> {
   const results: R[] = []
   let next = 0
   const work = async () => {
     while (next < items.length) {
       const index = next++
-      results[index] = await map(items[index]!)
+      results[index] = await map(items[index]!, index)
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, work))
@@ -114,12 +115,35 @@ async function countNewFile(path: string, key: string): Promise<LineCount> {
   }
 }
 
-/** Returns a key that changes whenever the file does. */
-async function readFileKey(path: string): Promise<{ key: string; isFile: boolean }> {
+const BY_CONTENT = 'content:'
+/**
+ * Returns a key that changes whenever the file does. With `byContent`, a file of usual length keeps its key when it is written anew
+ * with the same text. Hooks of a commit do that: they put unstaged changes away, and back when they have ended.
+ */
+async function readFileKey(path: string, byContent: boolean): Promise<{ key: string; isFile: boolean }> {
   const stats = await lstat(path).catch(() => null)
   if (!stats) return { key: '', isFile: false }
+  const isFile = stats.isFile()
+  const bytes = byContent && isFile ? await readPlainFile(path, PIECE).catch(() => null) : null
+  if (bytes) {
+    const digest = createHash('sha1').update(bytes).digest('base64')
+    return { key: `${BY_CONTENT}${stats.mode & 0o111}:${digest}`, isFile }
+  }
   const link = stats.isSymbolicLink() ? await readlink(path).catch(() => '') : ''
-  return { key: `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${link}`, isFile: stats.isFile() }
+  return { key: `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${link}`, isFile }
+}
+/** Whether a file is still as it was when its `fileKey` was read. */
+export const isStillAs = async (path: string, fileKey: string): Promise<boolean> =>
+  (await readFileKey(path, fileKey.startsWith(BY_CONTENT))).key === fileKey
+
+/**
+ * Returns a text that changes whenever the list of changes or one of the changed files does. Git's status alone stays the same when
+ * a changed file is changed again.
+ */
+export async function readWorktreeKey(root: string): Promise<string> {
+  const status = await readGitStatus({ root }, 'all')
+  const files = await mapSome(status.entries, ({ path }) => readFileKey(join(root, path), false))
+  return JSON.stringify([status, files])
 }
 
 /** Lists the changes of the checkout that contains a folder, with their numbers of lines. Null outside of a repository. */
@@ -138,6 +162,11 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
   const byPath = (output: string) => new Map(parseDiffFiles(output).map(file => [file.path, file]))
   const [stagedFiles, unstagedFiles] = [byPath(stagedOutput), byPath(unstagedOutput)]
 
+  const files = new Map(
+    await mapSome(status.entries, async ({ path }, index) => {
+      return [path, await readFileKey(join(root, path), index < MAX_READ_FILES)] as const
+    }),
+  )
   const describe = (entry: StatusEntry, file: Partial<GitDiffFile> | undefined, contentKey: string) => ({
     path: entry.path,
     previousPath: entry.previousPath,
@@ -148,6 +177,7 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
     deletions: file?.deletions ?? 0,
     binary: file?.binary ?? false,
     contentKey,
+    fileKey: files.get(entry.path)!.key,
   })
   const staged = status.entries
     .filter(entry => entry.stagedKind)
@@ -157,10 +187,9 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
   const unstaged = await mapSome(
     status.entries.filter(entry => entry.unstagedKind),
     async (entry): Promise<GitWorktreeChange> => {
-      const path = join(root, entry.path)
-      const { key, isFile } = await readFileKey(path)
-      const isCounted = entry.unstagedKind === 'untracked' && isFile && looked++ < MAX_COUNTED_FILES
-      const file = isCounted ? await countNewFile(path, key) : unstagedFiles.get(entry.path)
+      const { key, isFile } = files.get(entry.path)!
+      const isCounted = entry.unstagedKind === 'untracked' && isFile && looked++ < MAX_READ_FILES
+      const file = isCounted ? await countNewFile(join(root, entry.path), key) : unstagedFiles.get(entry.path)
       const change = describe(entry, file, `${entry.indexId}:${key}`)
       // The file's former path belongs to its staged change. It is only shown here if the move itself isn't staged.
       return entry.unstagedKind === 'renamed' ? change : { ...change, previousPath: null }

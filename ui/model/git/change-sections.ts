@@ -46,6 +46,17 @@ export const isConflictedChange = (change: GitWorktreeChange): boolean =>
   change.conflictStatus !== null || change.stagedKind === 'unmerged' || change.unstagedKind === 'unmerged'
 
 /** The conflicted changes. Git lists a conflicted path as staged and as unstaged; it comes once here. */
+/** What the lists of changes show, by which git stages no other files, and no lines that were written later. */
+export interface SeenFiles {
+  only: readonly string[]
+  shown: Readonly<Record<string, string>>
+}
+/** A file that is being staged or unstaged may be in either list, or in both. */
+export function listSeen(...lists: (readonly GitWorktreeChange[])[]): SeenFiles {
+  const shown = Object.fromEntries(lists.flat().map(({ path, fileKey }) => [path, fileKey]))
+  return { only: Object.keys(shown), shown }
+}
+
 export function listConflicts(
   staged: readonly GitWorktreeChange[],
   unstaged: readonly GitWorktreeChange[],

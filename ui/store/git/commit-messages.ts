@@ -31,13 +31,17 @@ const REQUEST = {
   },
 } as const satisfies Partial<EphemeralAiRequest>
 
+interface Generation extends InWorktree {
+  /** Ends the agent, and rejects the request. */
+  signal: AbortSignal
+}
 interface InWorktree {
   /** Folder of the worktree that has the changes. If missing, the project's own folder. */
   cwd?: string
 }
 export interface GitCommitMessages {
   /** Has an AI agent write a commit message. Resolves with null if there are no changes. Rejects on failure. */
-  generateGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<string | null>
+  generateGitCommitMessage: (projectId: string, options: Generation) => Promise<string | null>
   /** Starts the AI agent before the message is requested, so that it answers sooner. Never rejects. */
   prewarmGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<void>
 }
@@ -57,7 +61,7 @@ function parseMessage(reply: string): string {
 
 export function createGitCommitMessages({ state, store }: GitStoreContext): GitCommitMessages {
   return {
-    async generateGitCommitMessage(projectId, { cwd } = {}) {
+    async generateGitCommitMessage(projectId, { cwd, signal }) {
       if (!hasBackend()) return null
       const place = { projectId, cwd: cwd ?? null }
       const prepared = await invokeBackend('prepare_git_commit_message_generation', place)
@@ -65,7 +69,7 @@ export function createGitCommitMessages({ state, store }: GitStoreContext): GitC
       const { trailer, snapshot, ...target } = prepared
       if (store.getProjectById(projectId)?.path === target.cwd)
         state.git.worktrees[projectId] = markRaw(snapshot)
-      const raw = parseMessage(await runEphemeralAiRequest({ ...REQUEST, ...target }))
+      const raw = parseMessage(await runEphemeralAiRequest({ ...REQUEST, ...target, signal }))
       return await invokeBackend('normalize_generated_git_commit_message', { raw, trailer })
     },
     async prewarmGitCommitMessage(projectId, { cwd } = {}) {

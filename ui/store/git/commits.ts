@@ -1,4 +1,5 @@
 import type { GitExchange, GitOperationResult } from '@shared/contract/git.ts'
+import type { SeenFiles } from '@/model/git/change-sections.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -16,11 +17,9 @@ import { forgetMergePreviews } from './linked-worktrees.ts'
 import { whileAtRemote, whileCommitting } from './slow-work.ts'
 import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
 
-interface CommitOptions {
+interface CommitOptions extends Partial<SeenFiles> {
   noVerify?: boolean
   autoStageAll?: boolean
-  /** The only files to stage. An agent may have written others that the person hasn't seen. */
-  only?: readonly string[]
   /** The branch that was shown when the person committed. If another branch is checked out by now, the commit is refused. */
   branch?: string | null
   /** If true, the function throws on failure. Otherwise, the error is shown. */
@@ -114,9 +113,9 @@ export function createGitCommits(
     projectId: string,
     cwd: string,
     message: string,
-    { noVerify = false, autoStageAll = false, only, branch }: CommitOptions,
+    { noVerify = false, autoStageAll = false, only, shown, branch }: CommitOptions,
   ): Promise<void> {
-    const request = { cwd, message, noVerify, autoStageAll, only, branch }
+    const request = { cwd, message, noVerify, autoStageAll, only, shown, branch }
     await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
     // The cached merge previews don't contain this commit.
     forgetMergePreviews(context.state.git, projectId, cwd)
@@ -124,8 +123,8 @@ export function createGitCommits(
 
   return {
     async commitGitChanges(projectId, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
-      const request = { message, noVerify, autoStageAll, only, branch }
+      const { noVerify = false, autoStageAll = false, only, shown, branch, rethrow } = options
+      const request = { message, noVerify, autoStageAll, only, shown, branch }
       const send = (cwd: string) => invokeBackend('commit_git_changes', { cwd, ...request })
       return succeeds(await mutateProject(projectId, send, { ...commit, silent: rethrow }), rethrow)
     },

@@ -1,5 +1,6 @@
 import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
+import type { SeenFiles } from '@/model/git/change-sections.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -18,12 +19,12 @@ const VERBS: Record<PathCommand | AllCommand, string> = {
   revert_git_path: 'discard',
   revert_all_git_changes: 'discard',
 }
-/** The files that the person was asked about. Files that an agent has written since then stay as they are. */
-type Only = readonly string[] | undefined
-type InProject = (projectId: string, only?: Only) => Promise<boolean>
-type PathInProject = (projectId: string, path: string, only?: Only) => Promise<boolean>
-type InWorktree = (projectId: string, cwd: string, only?: Only) => Promise<boolean>
-type PathInWorktree = (projectId: string, cwd: string, path: string, only?: Only) => Promise<boolean>
+/** The files that the person saw. What an agent has written since then stays as it is. */
+type Seen = Partial<SeenFiles>
+type InProject = (projectId: string, seen?: Seen) => Promise<boolean>
+type PathInProject = (projectId: string, path: string, seen?: Seen) => Promise<boolean>
+type InWorktree = (projectId: string, cwd: string, seen?: Seen) => Promise<boolean>
+type PathInWorktree = (projectId: string, cwd: string, path: string, seen?: Seen) => Promise<boolean>
 
 /**
  * Operations that stage, unstage or discard changes. Each resolves to whether it succeeded. A path names a file, or a folder with
@@ -52,7 +53,13 @@ export interface GitStaging {
 
 export function createGitStaging(
   context: GitStoreContext,
-  reads: Pick<RepositoryReads, 'refreshGitProjectSummary' | 'refreshGitLinkedWorktrees'>,
+  reads: Pick<
+    RepositoryReads,
+    | 'refreshGitLinkedWorktree'
+    | 'refreshGitLinkedWorktrees'
+    | 'refreshGitProjectSummary'
+    | 'refreshGitWorktree'
+  >,
 ): GitStaging {
   const { state, fail, invalidateGitProjectReads } = context
   const { git } = state
@@ -76,6 +83,8 @@ export function createGitStaging(
       return true
     } catch (error) {
       fail(error, { what: `Could not ${what}` })
+      // The files may have changed since they were shown.
+      await reads.refreshGitWorktree(projectId, { silent: true })
       return false
     }
   }
@@ -95,29 +104,30 @@ export function createGitStaging(
       return true
     } catch (error) {
       fail(error, { what: `Could not ${what}` })
+      await reads.refreshGitLinkedWorktree(projectId, cwd)
       return false
     }
   }
 
   const changePath =
     (command: PathCommand): PathInProject =>
-    (projectId, path, only) =>
-      inProject(projectId, `${VERBS[command]} ${path}`, cwd => invokeBackend(command, { cwd, path, only }))
+    (projectId, path, seen) =>
+      inProject(projectId, `${VERBS[command]} ${path}`, cwd => invokeBackend(command, { cwd, path, ...seen }))
   const changeAll =
     (command: AllCommand): InProject =>
-    (projectId, only) =>
-      inProject(projectId, `${VERBS[command]} the changes`, cwd => invokeBackend(command, { cwd, only }))
+    (projectId, seen) =>
+      inProject(projectId, `${VERBS[command]} the changes`, cwd => invokeBackend(command, { cwd, ...seen }))
   const changePathIn =
     (command: PathCommand): PathInWorktree =>
-    (projectId, folder, path, only) =>
+    (projectId, folder, path, seen) =>
       inWorktree(projectId, folder, `${VERBS[command]} ${path}`, cwd =>
-        invokeBackend(command, { cwd, path, only }),
+        invokeBackend(command, { cwd, path, ...seen }),
       )
   const changeAllIn =
     (command: AllCommand): InWorktree =>
-    (projectId, folder, only) =>
+    (projectId, folder, seen) =>
       inWorktree(projectId, folder, `${VERBS[command]} the changes`, cwd =>
-        invokeBackend(command, { cwd, only }),
+        invokeBackend(command, { cwd, ...seen }),
       )
 
   return {

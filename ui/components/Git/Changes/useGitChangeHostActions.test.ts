@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { SeenFiles } from '@/model/git/change-sections.ts'
 import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import { useGitChangeHostActions } from './useGitChangeHostActions.ts'
 
@@ -11,7 +12,7 @@ vi.mock('@/store/useVelmora.ts', () => ({
       staged.push(path)
       return new Promise<void>(done => answers.push(done))
     },
-    stageAllGitChanges: async (_: string, only: string[]) => void staged.push(only.join()),
+    stageAllGitChanges: async (_: string, seen: SeenFiles) => void staged.push(seen.only.join()),
     state: { aiThreadSummaries: {} },
     getProjectById() {},
     getGitRepoSnapshot() {},

@@ -1,7 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeChange, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
-import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
+import { type GitChangeSectionId, listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
 import { announce } from '@/platform/announcer.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
@@ -37,13 +37,10 @@ export function useGitChangeHostActions(options: {
   const running = ref(0)
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
-  /**
-   * Paths listed when "Stage all" is pressed, so that later changes of an agent aren't staged. A file may be moving between the
-   * lists.
-   */
-  function listSeen(): string[] | undefined {
-    const { staged, unstaged } = options.changes() ?? {}
-    return staged && unstaged && [...new Set([...staged, ...unstaged].map(({ path }) => path))]
+  /** What is listed when a button is pressed, so that later changes of an agent aren't staged. */
+  function readSeen(): SeenFiles | undefined {
+    const changes = options.changes()
+    return changes ? listSeen(changes.staged, changes.unstaged) : undefined
   }
 
   /** Queues commands, since files can be staged faster than git runs. An identical queued command is dropped. */
@@ -134,7 +131,7 @@ export function useGitChangeHostActions(options: {
           JSON.stringify(change),
         ),
       stagePath(path: string) {
-        const seen = listSeen()
+        const seen = readSeen()
         return run(
           path,
           ({ projectId, worktreePath }) =>
@@ -161,7 +158,7 @@ export function useGitChangeHostActions(options: {
         ),
       async stageAll() {
         if (options.hasConflicts()) return
-        const seen = listSeen()
+        const seen = readSeen()
         await run(sectionPlace('unstaged'), ({ projectId, worktreePath }) =>
           worktreePath
             ? store.stageAllGitChangesByCwd(projectId, worktreePath, seen)
@@ -187,8 +184,8 @@ export function useGitChangeHostActions(options: {
           other => other === path || other.startsWith(`${path}/`),
           ({ projectId, worktreePath }, only) =>
             worktreePath
-              ? store.revertGitPathByCwd(projectId, worktreePath, path, only)
-              : store.revertGitPath(projectId, path, only),
+              ? store.revertGitPathByCwd(projectId, worktreePath, path, { only })
+              : store.revertGitPath(projectId, path, { only }),
         ),
       revertAll: () =>
         discard(
@@ -205,8 +202,8 @@ export function useGitChangeHostActions(options: {
           () => true,
           ({ projectId, worktreePath }, only) =>
             worktreePath
-              ? store.revertAllGitChangesByCwd(projectId, worktreePath, only)
-              : store.revertAllGitChanges(projectId, only),
+              ? store.revertAllGitChangesByCwd(projectId, worktreePath, { only })
+              : store.revertAllGitChanges(projectId, { only }),
         ),
       async resolveConflict(path: string) {
         const host = options.host()

@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, type Ref, type WritableComputedRef } from 'vue'
-import { listConflicts } from '@/model/git/change-sections.ts'
+import { listConflicts, listSeen } from '@/model/git/change-sections.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { announce } from '@/platform/announcer.ts'
 import { dismissOlderNews } from '@/store/git/command-news.ts'
@@ -18,7 +18,8 @@ interface Checkout {
 /** Queues commits. Each gets the message and files of the moment when it was requested, not later changes. */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null
-  isWritten: Readonly<Ref<boolean>>
+  /** Ends the agent that is writing a message, because the person commits with their own. */
+  stopGenerating: () => void
   isCommitting: Readonly<Ref<boolean>>
   button: () => { run: (work: () => unknown) => Promise<void> } | null
 }): {
@@ -68,14 +69,13 @@ export function useCommitOrders(of: {
 
   async function order({ noVerify = false } = {}): Promise<boolean> {
     const text = message.value
-    if (of.isWritten.value) await until(of.isWritten).toBe(false, { flush: 'post' })
     const checkout = of.checkout()
     const isBehindOthers = hasOrders(folder())
     const branch = willSwitch(folder()) ? undefined : summary.value?.branch
     const seen = changes.value
     const isMerge = hasAny.value && !seen.staged.length && !seen.unstaged.length
     if (!checkout || !text.trim()) return false
-    if (message.value !== text) throw new Error('The message has changed since. Read it first.')
+    of.stopGenerating()
     if (listConflicts(seen.staged, seen.unstaged).length) throw new Error('Resolve the conflicts first.')
     if (!hasAny.value && !isBehindOthers) throw new Error('There is nothing to commit.')
     const { cwd, projectId, worktreePath } = checkout
@@ -90,10 +90,10 @@ export function useCommitOrders(of: {
             throw new Error('There is nothing left to commit.')
           const commitsAll = !(isBehindOthers ? staged : seen.staged).length
           // A file that is being staged or unstaged may be in either list.
-          const listed = commitsAll || isBehindOthers ? [...seen.staged, ...seen.unstaged] : seen.staged
+          const others = commitsAll || isBehindOthers ? seen.unstaged : []
           const options = {
             autoStageAll: commitsAll && unstaged.length > 0,
-            only: [...new Set(listed.map(({ path }) => path))],
+            ...listSeen(seen.staged, others),
             branch,
             noVerify,
             rethrow: true,

@@ -23,6 +23,8 @@ export interface EphemeralAiRequest {
   warmupKey?: string
   /** The request is part of an action that the user has confirmed, so a spent budget doesn't cause another question. */
   isAgreed?: boolean
+  /** Ends the agent. The request then fails. Only for requests with a `warmupKey`. */
+  signal?: AbortSignal
 }
 
 export const ephemeralReplyInstruction =
@@ -49,13 +51,16 @@ export async function runEphemeralAiRequest(request: EphemeralAiRequest): Promis
   }
 }
 async function run(request: EphemeralAiRequest): Promise<string> {
-  const { warmupKey, threadPrefix, prompt, timeoutMs, purpose, responseSchema = null } = request
+  const { warmupKey, threadPrefix, prompt, timeoutMs, purpose, responseSchema = null, signal } = request
   const spec = specOf(request)
   const question = { prompt, timeoutMs, purpose, responseSchema }
   const ask = (send: (more: { budgetOverride?: true }) => Promise<string>) =>
     request.isAgreed ? send({ budgetOverride: true }) : askOverBudgetInWords(state, send)
   if (warmupKey) {
     const warmable = { warmupKey, threadPrefix, spec, ...question }
+    const { threadId } = spec
+    signal?.throwIfAborted()
+    signal?.addEventListener('abort', () => void invokeBackend('stop_ephemeral_ai_request', { threadId }))
     return await ask(more => invokeBackend('run_warmable_ephemeral_ai_request', { ...warmable, ...more }))
   }
   const { id: sessionId } = await invokeBackend('create_ai_session', { spec })
