@@ -254,6 +254,10 @@ function __orvo_text
 end
 function __orvo_mark; printf '\\e]633;%s%s\\a' $__orvo_key "$argv[1]"; end
 function __orvo_before --on-event fish_preexec
+  # Commands find the person's own prompt. Virtual environments of Python copy it, and would copy the marks, too.
+  functions -e fish_prompt
+  functions -c __orvo_theirs fish_prompt
+  functions -e __orvo_theirs
   __orvo_mark "E;"(__orvo_text $argv[1])
   __orvo_mark "C;OrvoCwd="(__orvo_text $PWD)
 end
@@ -271,10 +275,11 @@ function __orvo_ready --on-event fish_prompt
   set -eg __orvo_lent
   set -l jobs (jobs -p)
   __orvo_mark "P;OrvoShell=fish;OrvoCwd="(__orvo_text $PWD)";OrvoJobs=$jobs"
-  functions fish_prompt | string match -q '*633;A*'; and return
-  functions -e __orvo_theirs
+  functions -q __orvo_theirs; and return
   functions -c fish_prompt __orvo_theirs
-  function fish_prompt; printf '\\e]633;A\\a'; __orvo_theirs; printf '\\e]633;B\\a'; end
+  functions -e fish_prompt
+  # The person's prompt may show $status, so nothing runs before it.
+  function fish_prompt; printf '\\e]633;A\\a%s\\e]633;B\\a' (__orvo_theirs | string collect -N); end
 end
 function __orvo_empty
   commandline ''
