@@ -143,3 +143,15 @@ test('in fish, a function of the person may copy the prompt and add to it', asyn
   await expect.poll(() => told.at(-1)).toBe('ready')
   await expect.poll(printed).toMatch(/<1>[^<]*$/)
 })
+
+test('zsh reports its prompt although a hook of the person fails or is interrupted', async () => {
+  if (!findProgram('zsh')) return
+  const { run, printed, told, type } = openShell('zsh')
+  await run('failing() { : ${gone:?is missing} }; precmd_functions=(failing $precmd_functions)')
+  await run('false')
+  await expect.poll(() => told).toEqual(['false', '1', 'ready'])
+  await run('failing() { echo hook; sleep 60 }')
+  await expect.poll(printed).toMatch(/hook\r\n$/)
+  type('\x03')
+  await expect.poll(() => told.slice(1)).toEqual(['0', 'ready'])
+})

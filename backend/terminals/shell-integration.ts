@@ -175,6 +175,7 @@ __orvo_last() {
   { local code=$?; setopt local_options no_xtrace } 2>/dev/null
   __orvo_escape "$PWD"
   __orvo_mark "P;OrvoShell=zsh;OrvoCwd=$__orvo_text;OrvoJobs=$jobstates"
+  __orvo_told=1
   [[ "$PS1" == *'633;A'* ]] || PS1=$'%{\\e]633;A\\a%}'"$PS1"$'%{\\e]633;B\\a%}'
   return $code
 }
@@ -191,6 +192,14 @@ precmd_functions=(__orvo_first $precmd_functions __orvo_last)
 (( $+functions[precmd] )) && functions[precmd]="{ __orvo_first } 2>/dev/null
 $functions[precmd]"
 add-zsh-hook preexec __orvo_preexec
+# After a hook that fails or is interrupted, zsh skips all others, but still begins to read a line.
+__orvo_begin_line() {
+  [[ "$CONTEXT" == start ]] || return 0
+  [[ -n "$__orvo_told" ]] || { __orvo_first; __orvo_last; zle reset-prompt }
+  __orvo_told=
+}
+autoload -Uz add-zle-hook-widget
+add-zle-hook-widget line-init __orvo_begin_line 2>/dev/null
 __orvo_empty() { BUFFER=; zle -K main }
 zle -N __orvo_empty
 bindkey -M viins '^E^U' __orvo_empty
