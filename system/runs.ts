@@ -129,14 +129,14 @@ const LOOK_MS = 15
 async function signalAndWait(
   pids: readonly number[],
   choose: (pid: number) => NodeJS.Signals,
-  until: number,
+  isOver: () => boolean,
 ): Promise<void> {
   for (const pid of pids) {
     sendSignal(pid, choose(pid))
     // A stopped process ends only when it continues.
     sendSignal(pid, 'SIGCONT')
   }
-  while (pids.some(isRunning) && performance.now() < until) await sleep(LOOK_MS)
+  while (pids.some(isRunning) && !isOver()) await sleep(LOOK_MS)
 }
 const SHELL = /^(ba|da|k|z)?sh$/
 function isShell({ name, pid }: Process): boolean {
@@ -149,16 +149,16 @@ function isShell({ name, pid }: Process): boolean {
   }
 }
 /**
- * Asks programs in a terminal to end as Ctrl+C does, and waits for them. People end them so, and many programs save only
+ * Asks programs in a terminal to end as Ctrl+C does, and waits for them until `isOver` returns true. People end them so, and many programs save only
  * then: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would go on with the next command
  * once the program has saved. Background programs ignore Ctrl+C, so they aren't waited for.
  */
-export function interruptProcesses(processes: readonly Process[], patienceMs: number): Promise<void> {
+export function interruptProcesses(processes: readonly Process[], isOver: () => boolean): Promise<void> {
   const shells = new Set(processes.filter(isShell).map(({ pid }) => pid))
   return signalAndWait(
     processes.map(({ pid }) => pid).filter(pid => !ignoresSignal(pid, 'SIGINT')),
     pid => (shells.has(pid) ? chooseEnd(pid) : 'SIGINT'),
-    performance.now() + patienceMs,
+    isOver,
   )
 }
 /**
@@ -173,7 +173,7 @@ export async function endProcesses(
   const killed = new Set<number>()
   const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
   for (let pids = await next(); pids.length; pids = await next()) {
-    await signalAndWait(pids, chooseEnd, until)
+    await signalAndWait(pids, chooseEnd, () => performance.now() > until)
     for (const pid of pids.filter(isRunning)) {
       sendSignal(pid, 'SIGKILL')
       killed.add(pid)
@@ -195,6 +195,7 @@ export const endLeftOvers = (): Promise<void> =>
   (leftOvers ??= (async () => {
     const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
     const scripts = await listMarked(mark => isLeft(mark) && mark.includes('.script-'))
-    await interruptProcesses(scripts, LEFT_OVER_MS)
+    const until = performance.now() + LEFT_OVER_MS
+    await interruptProcesses(scripts, () => performance.now() > until)
     await endProcesses(() => listMarked(isLeft), LEFT_OVER_MS)
   })())

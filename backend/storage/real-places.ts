@@ -51,6 +51,8 @@ export function moveStoredFolders(
  * Earlier versions stored projects and worktrees as they were named, also through links. Their records get the real paths, by which
  * everything is compared now. That is done once for each project, as soon as its folder can be reached: later, another branch may
  * have a link there that leads elsewhere.
+ *
+ * Remove this file in January 2028. Whoever has started Orvo in the year before has real paths by then.
  */
 export async function adoptRealPlaces(database: Database, dataFolder: string): Promise<void> {
   const { documents, sql } = database

@@ -60,3 +60,26 @@ test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody
   expect(await exit).toBe(3)
   expect(await run('kill -TSTP 0; kill -TSTP 0; exit 3').exit).toBe(3)
 })
+
+test('a script that saves for long after Ctrl+C is asked to end only once, until the person no longer waits', async () => {
+  const start = async () => {
+    const script = run(
+      `exec "${process.execPath}" -e "let asked = 0
+        for (const signal of ['SIGINT', 'SIGTERM'])
+          process.on(signal, () => (console.log(signal), ++asked > 1 && process.exit(9)))
+        process.stdin.on('data', () => process.exit(0))
+        console.log('up')"`,
+    )
+    await expect.poll(script.output).toContain('up')
+    void script.terminal.stop(Infinity)
+    await expect.poll(script.output).toContain('SIGINT')
+    return script
+  }
+  const [saved, hurried] = await Promise.all([start(), start()])
+  await new Promise(resolve => setTimeout(resolve, 3500))
+  saved.terminal.write('saved\n')
+  expect(await saved.exit).toBe(0)
+  expect(hurried.output()).not.toContain('SIGTERM')
+  await hurried.terminal.stop(0)
+  expect(await hurried.exit).toBe(9)
+})

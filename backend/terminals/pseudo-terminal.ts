@@ -93,6 +93,8 @@ export class PseudoTerminal {
   private held = NOTHING
   private silentTries = 0
   private stopping: Promise<void> | undefined
+  /** Until when a program that was asked to end may take its time. */
+  private patientUntil = Infinity
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -237,26 +239,29 @@ export class PseudoTerminal {
     const inFront = held.filter(({ front, group }) => group === front)
     return inFront.length ? inFront : held
   }
-  /** Ends the program, and then the processes that it has left in the terminal. Those that still run after `patienceMs` are killed. */
+  /**
+   * Asks the program to end, and then ends what it has left in the terminal. A program that still runs after `patienceMs` is asked
+   * again, which ends many without saving, and then killed. A later call can shorten that time.
+   */
   stop(patienceMs = SAVE_MS): Promise<void> {
-    // Asked twice, many programs end without saving.
-    return (this.stopping ??= this.end(patienceMs))
+    this.patientUntil = Math.min(this.patientUntil, performance.now() + patienceMs)
+    return (this.stopping ??= this.end())
   }
-  private async end(patienceMs: number): Promise<void> {
-    if (process.platform === 'win32') return this.close(patienceMs)
+  private async end(): Promise<void> {
+    if (process.platform === 'win32') return this.close(SAVE_MS)
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
-    await interruptProcesses(this.listNext(), patienceMs)
-    await endProcesses(() => this.listNext(), Math.min(patienceMs, LAST_MS))
+    await interruptProcesses(this.listNext(), () => performance.now() > this.patientUntil)
+    await endProcesses(() => this.listNext(), LAST_MS)
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
     sendSignal(this.pid, 'SIGCONT')
-    const until = performance.now() + patienceMs
+    const until = performance.now() + SAVE_MS
     while (!this.ended) {
       if (performance.now() > until) sendSignal(this.pid, 'SIGKILL')
       await new Promise(resolve => setTimeout(resolve, LOOK_MS))
       // A shell that was held before it had started the program does so only now.
-      if (this.options.isScript && !this.ended) await endProcesses(() => this.listNext(), patienceMs)
+      if (this.options.isScript && !this.ended) await endProcesses(() => this.listNext(), SAVE_MS)
     }
   }
 }

@@ -129,3 +129,29 @@ test.each([
       .filter(line => line.includes('__orvo')),
   ).toEqual([])
 })
+
+// A virtual environment of Python changes the prompt in this way, and changes it back when it is left.
+test('in fish, a function of the person may copy the prompt and add to it', async () => {
+  if (!findProgram('fish')) return
+  const { run, printed, told } = openShell('fish')
+  await run('function fish_prompt; echo "<$status>"; end')
+  await run('functions -c fish_prompt former')
+  await run('function fish_prompt; echo -n "(venv)"; former; end')
+  await run('false')
+  await run('functions -e fish_prompt; functions -c former fish_prompt')
+  await run('false')
+  await expect.poll(() => told.at(-1)).toBe('ready')
+  await expect.poll(printed).toMatch(/<1>[^<]*$/)
+})
+
+test('zsh reports its prompt although a hook of the person fails or is interrupted', async () => {
+  if (!findProgram('zsh')) return
+  const { run, printed, told, type } = openShell('zsh')
+  await run('failing() { : ${gone:?is missing} }; precmd_functions=(failing $precmd_functions)')
+  await run('false')
+  await expect.poll(() => told).toEqual(['false', '1', 'ready'])
+  await run('failing() { echo hook; sleep 60 }')
+  await expect.poll(printed).toMatch(/hook\r\n$/)
+  type('\x03')
+  await expect.poll(() => told.slice(1)).toEqual(['0', 'ready'])
+})

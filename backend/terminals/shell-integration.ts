@@ -175,6 +175,7 @@ __orvo_last() {
   { local code=$?; setopt local_options no_xtrace } 2>/dev/null
   __orvo_escape "$PWD"
   __orvo_mark "P;OrvoShell=zsh;OrvoCwd=$__orvo_text;OrvoJobs=$jobstates"
+  __orvo_told=1
   [[ "$PS1" == *'633;A'* ]] || PS1=$'%{\\e]633;A\\a%}'"$PS1"$'%{\\e]633;B\\a%}'
   return $code
 }
@@ -191,6 +192,14 @@ precmd_functions=(__orvo_first $precmd_functions __orvo_last)
 (( $+functions[precmd] )) && functions[precmd]="{ __orvo_first } 2>/dev/null
 $functions[precmd]"
 add-zsh-hook preexec __orvo_preexec
+# After a hook that fails or is interrupted, zsh skips all others, but still begins to read a line.
+__orvo_begin_line() {
+  [[ "$CONTEXT" == start ]] || return 0
+  [[ -n "$__orvo_told" ]] || { __orvo_first; __orvo_last; zle reset-prompt }
+  __orvo_told=
+}
+autoload -Uz add-zle-hook-widget
+add-zle-hook-widget line-init __orvo_begin_line 2>/dev/null
 __orvo_empty() { BUFFER=; zle -K main }
 zle -N __orvo_empty
 bindkey -M viins '^E^U' __orvo_empty
@@ -254,6 +263,10 @@ function __orvo_text
 end
 function __orvo_mark; printf '\\e]633;%s%s\\a' $__orvo_key "$argv[1]"; end
 function __orvo_before --on-event fish_preexec
+  # Commands find the person's own prompt. Virtual environments of Python copy it, and would copy the marks, too.
+  functions -e fish_prompt
+  functions -c __orvo_theirs fish_prompt
+  functions -e __orvo_theirs
   __orvo_mark "E;"(__orvo_text $argv[1])
   __orvo_mark "C;OrvoCwd="(__orvo_text $PWD)
 end
@@ -271,10 +284,11 @@ function __orvo_ready --on-event fish_prompt
   set -eg __orvo_lent
   set -l jobs (jobs -p)
   __orvo_mark "P;OrvoShell=fish;OrvoCwd="(__orvo_text $PWD)";OrvoJobs=$jobs"
-  functions fish_prompt | string match -q '*633;A*'; and return
-  functions -e __orvo_theirs
+  functions -q __orvo_theirs; and return
   functions -c fish_prompt __orvo_theirs
-  function fish_prompt; printf '\\e]633;A\\a'; __orvo_theirs; printf '\\e]633;B\\a'; end
+  functions -e fish_prompt
+  # The person's prompt may show $status, so nothing runs before it.
+  function fish_prompt; printf '\\e]633;A\\a%s\\e]633;B\\a' (__orvo_theirs | string collect -N); end
 end
 function __orvo_empty
   commandline ''

@@ -185,6 +185,13 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
+  /** Tells if the program was asked to end, but still runs. */
+  private get isStopping(): boolean {
+    return this.running && this.stopping
+  }
+  private get isSignIn(): boolean {
+    return this.binding.kind === 'customScript' && this.binding.purpose !== undefined
+  }
   /**
    * Tells if a command is running, also in the background, or is stopped. Processes that the prompt keeps for itself don't count,
    * as far as the shell reports its jobs.
@@ -254,8 +261,7 @@ export class TerminalSession {
    * sign-in, which is dropped.
    */
   private beginNextRun(): void {
-    const isSignIn = this.binding.kind === 'customScript' && this.binding.purpose !== undefined
-    const former = isSignIn ? Buffer.alloc(0) : this.ring.seed()
+    const former = this.isSignIn ? Buffer.alloc(0) : this.ring.seed()
     this.beginStream(former)
     if (former.length) this.printFirst(printNextRun(former))
   }
@@ -470,14 +476,29 @@ export class TerminalSession {
     this.noteLeaving()
     return this.stop()
   }
-  /** Ends the program. Resolves when all of its processes have ended. Those that still run after a while are killed. */
-  async stop(): Promise<void> {
+  /**
+   * Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs`, or else after a
+   * while, are killed.
+   */
+  async stop(patienceMs?: number): Promise<void> {
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
     this.stopping = true
+    this.events.changed(this)
     const { exit } = this
-    await this.pty.stop()
+    await this.pty.stop(patienceMs)
     await exit
+  }
+  /**
+   * Lets a script take as long as it needs to save, because the person sees that and can end it at once. Shells and sign-ins get
+   * only a while: Ctrl+C may not end the program in them.
+   */
+  stopPatiently(): Promise<void> {
+    return this.stop(this.kind === 'shell' || this.isSignIn ? undefined : Infinity)
+  }
+  /** Called when the person stops the program. The second time, it ends at once. */
+  stopOrEnd(): Promise<void> {
+    return this.isStopping ? this.stop(0) : this.stopPatiently()
   }
 
   /** Tells if the shell waits at its prompt and has run exactly this command before. */
@@ -589,6 +610,7 @@ export class TerminalSession {
       sessionId: this.id,
       accessKind: this.kind,
       status: this.status,
+      ...(this.isStopping && { isStopping: true }),
       exitCode: this.exitCode,
       lastExitSuccess: this.lastExitSuccess,
       ...(this.branch && { branch: this.branch }),

@@ -362,12 +362,12 @@ export function createTerminalsService(
       start_terminal_panes: ({ paneIds }) => forEach(paneIds, start),
       stop_terminal_panes: ({ paneIds, sessionId }) =>
         forEach(paneIds, async session => {
-          if (!isNextRun(session, sessionId)) await session.stop()
+          if (!isNextRun(session, sessionId)) await session.stopOrEnd()
         }),
       restart_terminal_panes: ({ paneIds, sessionId }) =>
         forEach(paneIds, async session => {
           if (isNextRun(session, sessionId)) return
-          await session.stop()
+          await session.stopPatiently()
           await start(session)
         }),
       drop_terminal_pane({ paneId }) {
@@ -411,7 +411,7 @@ export function createTerminalsService(
         return null
       },
       async stop_session({ sessionId }) {
-        await [...sessions.values()].find(({ id }) => id === sessionId)?.stop()
+        await [...sessions.values()].find(({ id }) => id === sessionId)?.stopOrEnd()
         return null
       },
 

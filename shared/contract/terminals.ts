@@ -22,6 +22,8 @@ export interface TerminalPaneState {
   sessionId: string | null
   accessKind: 'shell' | 'command'
   status: ScriptRuntimeStatus
+  /** True while a program that was asked to end still runs. Stopping it again ends it at once. */
+  isStopping?: boolean
   exitCode: number | null
   lastExitSuccess: boolean | null
   /** The branch on which a script last ran. */

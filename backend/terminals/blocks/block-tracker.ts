@@ -536,7 +536,9 @@ export class BlockTracker {
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
-    const text = withoutUnreadKeys(withoutOpenLine(this.gap), this.typed, !this.isTypingKnown)
+    // After a failed hook, zsh reports its prompt only when that is drawn already.
+    const [printed] = this.gap.split(PROMPT_START, 1)
+    const text = withoutUnreadKeys(withoutOpenLine(printed!), this.typed, !this.isTypingKnown)
     if (this.phase === 'taken') {
       const isFollowed = text.endsWith(this.hookText)
       this.refuse(isFollowed ? withoutOpenLine(text.slice(0, text.length - this.hookText.length)) : text)

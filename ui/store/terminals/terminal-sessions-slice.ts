@@ -21,7 +21,7 @@ export interface TerminalSessionsSlice {
   ensureTerminalPane: (paneId: string) => Promise<void>
   runScript: (paneId: string) => Promise<void>
   restartScript: (paneId: string) => Promise<void>
-  /** Stops a script. Resolves when all its processes have ended. */
+  /** Stops a script. Resolves when all its processes have ended. Called again, it ends a script that takes its time at once. */
   stopScript: (paneId: string) => Promise<void>
   /** Whether the script is about to start. It may still be waiting for its previous run to end. */
   isScriptStarting: (paneId: string) => boolean
@@ -128,6 +128,7 @@ export function createTerminalSessionsSlice(
       }
     })
   async function stopScript(paneId: string): Promise<void> {
+    if (state.terminalPanes[paneId]?.isStopping) return send('stop_terminal_panes', paneId, runOf(paneId))
     // During a restart, waits for the new run to start, because that is the one to stop.
     if (starting.has(paneId)) await starting.get(paneId)?.catch(() => {})
     await once(stopping, paneId, async () => {
@@ -139,7 +140,8 @@ export function createTerminalSessionsSlice(
   /** Runs an action for each script of the active tab. Returns whether there were any. */
   async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
     const panes = listRunnable(false)
-    for (const paneId of panes) await work(paneId)
+    // A script that takes long to end doesn't hold up the others.
+    await Promise.all(panes.map(work))
     return panes.length > 0
   }
   const tellNothing = (verb: string, description = 'No pane of this tab shows a script.') =>

@@ -114,6 +114,11 @@ const cases: Record<string, Case> = {
     sent: ['?', 'cd /far'],
     draft: 'make all',
   },
+  'lines that wait for the prompt come back if another command begins first': {
+    changes: [leaves, runs('rm -r build'), types('ls'), begins('cd /other'), ends],
+    sent: [],
+    draft: 'rm -r build\nls',
+  },
   'lines submitted before the previous one has started do not become its input': {
     // The second command ends before its start is reported.
     changes: [runs('cat'), runs('ls'), runs('pwd'), begins('cat'), ends, lists([])],

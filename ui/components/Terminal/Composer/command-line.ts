@@ -117,6 +117,13 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
       // A short command may have started and ended in one update. The next line can then be sent.
       if (phase === 'sent')
         return atPrompt && !isProgramRunning(line) ? goOn({ ...line, phase: 'idle', sent: null }) : line
+      // The waiting lines were written for the prompt before this command, which may change the folder.
+      if (phase === 'idle' && queue.length && isProgramRunning(line))
+        return {
+          ...line,
+          queue: [],
+          draft: [...queue.map(({ text }) => text), draft].filter(Boolean).join('\n'),
+        }
       if (!sent || !hasBegun(line)) return line
       // The command has begun, so remove it from the draft. Otherwise, the next Enter would run it again.
       const isFirst = `${draft}\n`.startsWith(`${sent.text}\n`)

@@ -83,7 +83,10 @@ interface PromptComposerOptions {
 
 /** Time limit for the shell to report its line. It never does if the person uses our key for something else. */
 const ANSWER_MS = 5000
-/** Panes that have shown their draft or replaced it since the window was opened. Others may have the previous window's. */
+/**
+ * Panes whose draft was shown or replaced since this window was opened. The draft of any other pane may be a text from before the
+ * last restart, which the person hasn't seen again.
+ */
 const seen = new Set<string>()
 /** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */
 const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
