@@ -161,6 +161,7 @@ test('what was entered in an artifact stays when an agent changes it', async () 
   await typeByHand(page, 'Tab', ...'07142027')
   await clickOn('share')
   await typeByHand(page, 'End', 'Tab', 's')
+  await clickOn('pass input')
   await clickOn('note')
   await typeByHand(page, 'End', ...', tea')
   const entered = () =>
@@ -170,13 +171,17 @@ test('what was entered in an artifact stays when an agent changes it', async () 
     )
   const before = 'Bags, tea,true,2027-07-14,100,Ship,9'
   await expect.poll(entered).toBe(before)
-  const writes = [
-    { path: 'index.html', content: content.replace('<h1>Trip', '<h1>Our trip'), encoding: 'utf8' },
-  ]
+  const changed = content
+    .replace('<h1>Trip', '<h1>Our trip')
+    .replace('<ul>', '<ul><li><input type="checkbox"> Tickets')
+  const writes = [{ path: 'index.html', content: changed, encoding: 'utf8' }]
   const change = { id, writes, writer: { kind: 'user' } }
   await page.evaluate(given => window.sidecar!.invoke('write_library_artifact_files', given), change)
   await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('Our trip')
   await expect.poll(entered).toBe(before)
+  // The new line above has no tick.
+  const ticks = '[...document.querySelectorAll("li input")].map(box => box.checked).join()'
+  expect(await run(view, ticks)).toBe('false,true')
 })
 
 test('an artifact sends nothing to another site before the person has allowed it', async () => {
