@@ -142,12 +142,22 @@ test("an artifact's list keeps its entries, whether the page or an agent adds th
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread')
   await run(view, 'orvo.collection("entries").add({ text: "Eggs" })')
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
+
+  // An unfinished text is still there after another selection in the library.
+  await begin(chosen, second, 'Chee')
+  const search = chosen.getByRole('textbox', { name: 'Search artifacts' })
+  await search.fill('nothing like it')
+  await chosen.getByText('No matches').waitFor()
+  await search.fill('')
+  await chosen.getByLabel('Page of the artifact').waitFor()
+  expect(await run(second, 'document.querySelector("input").value')).toBe('Chee')
 })
 
 test('what was entered in an artifact stays when an agent changes it', async () => {
   const content = `<!doctype html><title>Trip</title><h1>Trip</h1>
     <p id="note" contenteditable>Bags</p><input id="booked" type="checkbox"><input id="day" type="date">
     <input id="share" type="range"><select id="by"><option>Train<option>Ship</select>
+    <ul><li id="pass"><input type="checkbox"> Passport</ul>
     <script type="module">import '/_orvo/data.js'</script>`
   const { id, pane, view } = await openArtifact('Trip', content)
   const clickOn = async (name: string) => {
