@@ -6,7 +6,7 @@ import { effectScope, watch } from 'vue'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { state } from '../app/state.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { browserViewStates, disposeBrowserView, getBrowserViewApi } from './browser-views.ts'
+import { browserViewStates, disposeBrowserView, getBrowserViewApi, muteBrowserView } from './browser-views.ts'
 
 /** How long the page of a closed pane is kept, in milliseconds. If the person reopens the pane, the page is still loaded. */
 const KEPT_MS = 15_000
@@ -67,9 +67,11 @@ export function useBrowserViewReaper(): void {
           if (unwanted.has(id)) continue
           clearTimeout(timer)
           timers.delete(id)
+          muteBrowserView(id, false)
         }
         for (const id of unwanted) {
           if (timers.has(id)) continue
+          muteBrowserView(id, true)
           const wait = () => timers.set(id, setTimeout(end, KEPT_MS))
           const end = async () => {
             const isKept = await holdsWordsInLibrary(id)
