@@ -77,6 +77,8 @@ export type BrowserViewAction =
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string }
   /** Waits until the person pauses typing, before an agent takes the focus in the page. */
   | { type: 'awaitPause' }
+  /** Returns whether the person has entered something in an artifact. */
+  | { type: 'holdsWords' }
   /** Returns whether the page may download a file. The person may have to allow it first. */
   | { type: 'awaitDownload' }
   /** Returns whether the page is opening a popup at this URL that has to communicate with it. */

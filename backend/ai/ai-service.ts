@@ -325,6 +325,7 @@ export function createAiService(backend: Backend): Service & {
       await threads.detach(threadId, from)
       return null
     },
+    store_ai_attachment: file => threads.host.storeFiles([file])[0]!,
     update_ai_session_composer({ threadId, text, attachments, document, over }) {
       const { composer } = threads.get(threadId).record.view
       if (over && composer.text.trim() && ![...over, text].includes(composer.text)) return composer

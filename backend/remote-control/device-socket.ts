@@ -7,6 +7,7 @@ import {
   REFUSED,
   type RemoteAnswer,
   type RemoteClient,
+  type RemotePart,
   type RemoteReminder,
   type RemoteRequest,
 } from '@shared/remote-control/handshake.ts'
@@ -30,6 +31,8 @@ const MAX_GREETING = 4096
  * can connect again.
  */
 const MAX_WAITING = 16 * 1024 * 1024
+/** How much of its long requests may be here while their last parts are still missing. */
+const MAX_BEGUN = 64 * 1024 * 1024
 /** Memory that a message needs in addition to its text. */
 const OF_MESSAGE = 1024
 /** How many requests of a device are handled at the same time. A page never makes nearly as many. */
@@ -158,12 +161,31 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     await confirm()
     waiting -= size
     if (text === BEAT) return send(BEAT)
-    const request = JSON.parse(text) as RemoteRequest | RemoteReminder
+    const message = JSON.parse(text) as RemoteRequest | RemoteReminder | RemotePart
+    const request = 'part' in message ? join(message) : message
+    if (request) await reply(request, client)
+  }
+  /** Long requests of which a part has arrived. */
+  const begun = new Map<number, string>()
+  /** Returns the request when its last part has arrived. */
+  function join({ id, part, isLast }: RemotePart): RemoteRequest | null {
+    const text = (begun.get(id) ?? '') + part
+    begun.delete(id)
+    if (isLast) return JSON.parse(text) as RemoteRequest
+    const others = [...begun.values()].reduce((sum, { length }) => sum + length, 0)
+    if (others + text.length > MAX_BEGUN) say({ id, error: 'This is too large to be sent from here.' })
+    else {
+      begun.set(id, text)
+      say({ id, more: true })
+    }
+    return null
+  }
+  async function reply(request: RemoteRequest | RemoteReminder, from: Client): Promise<void> {
     const { id } = request
     if (requests >= MAX_REQUESTS)
       return say({ id, error: 'Too much is asked at once. Try again in a moment.' })
     requests++
-    const answer = await find(request, client).finally(() => requests--)
+    const answer = await find(request, from).finally(() => requests--)
     if (!gone.signal.aborted) say(answer ? { id, ...answer } : { id, unknown: true })
   }
   async function find(request: RemoteRequest | RemoteReminder, from: Client): Promise<Reply | undefined> {

@@ -1,6 +1,8 @@
+import { WANTS_TO_STAY } from '@shared/browser-views.ts'
 import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import {
+  askBeforeLeaving,
   keepLinks,
   keepMenu,
   reportBlocked,
@@ -18,6 +20,9 @@ const RENAMED = 'renamed'
 const FULL_SCREEN = 'fullScreen '
 const FOCUS_MOVED = 'focusMoved'
 const BLOCKED = 'blocked '
+
+/** Message of the dialog by which a page asks whether it may be left. */
+export const LEAVING = 'orvo:leaving'
 
 /** A shortcut that an embedded page didn't use. */
 export interface UnusedKeys {
@@ -76,7 +81,10 @@ export async function guardKeys(
     if (${Boolean(pressed)} && location.hostname.startsWith('${pressHost}'))
       (${String(reportPresses)})(() => report('${PRESSED}'));
     if (${Boolean(blocked)}) (${String(reportBlocked)})(url => report('${BLOCKED}' + url));
-    if (${Boolean(renamed)} && window === top) (${String(reportTitle)})(() => report('${RENAMED}'));
+    if (${Boolean(renamed)} && window === top) {
+      (${String(reportTitle)})(() => report('${RENAMED}'));
+      (${String(askBeforeLeaving)})(() => ${WANTS_TO_STAY}, '${LEAVING}');
+    }
     if (${Boolean(fullScreen)} && window === top)
       (${String(reportFullScreen)})(isFull => report('${FULL_SCREEN}' + isFull));
     if (${topFrame} || window !== top) {

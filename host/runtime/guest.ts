@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { ARTIFACT_PARTITION, WANTS_TO_STAY } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
-import { guardKeys } from './frame-keys.ts'
+import { guardKeys, LEAVING } from './frame-keys.ts'
 import { followFields, OWN_WORLD } from './page-fields.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import { answers } from './page-health.ts'
@@ -55,9 +55,13 @@ export class Guest implements GuestPage {
   private dialog: number | null = null
   /** Answers the dialog if it isn't one of the page's, but belongs to a navigation that waits for it. */
   private settle: ((accept: boolean) => void) | null = null
-  /** True if the page has just asked to be kept, and is about to be replaced. */
+  /** True if the page or one of its frames has just asked to be kept, and is about to be replaced. */
   private isKept = false
+  /** True if the person has just agreed that the page is replaced, before it has asked to be kept. */
+  private mayGo = false
   private isReloading = false
+  /** True while requests are sent to the network although the page has a service worker. */
+  private isPastWorker = false
   private readonly current: GuestState = {
     url: '',
     title: '',
@@ -89,7 +93,9 @@ export class Guest implements GuestPage {
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
+      this.isKept = false
       if (frameId !== targetId) return
+      this.mayGo = false
       this.change({ lost: Boolean(unreachableUrl), blockedSites: undefined })
       this.ledTo = ''
       this.refresh()
@@ -102,14 +108,24 @@ export class Guest implements GuestPage {
       const isPopup = !features.includes('menubar') && !features.includes('noopener')
       this.wantsToOpen(String(url), Boolean(userGesture), isPopup)
     })
+    let isLeaving = false
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
       // The browser lets embedded pages go without waiting for an answer. `mayLeave` asks instead.
-      if (type === 'beforeunload') return void (this.isKept = true)
+      if (type === 'beforeunload') {
+        this.isKept = !this.mayGo
+        this.mayGo = isLeaving = false
+        return
+      }
       this.answerOwn(false)
       this.dialog = ++dialogs
-      events.emit('dialog', { id: dialogs, type, message, defaultText: defaultPrompt ?? '', url })
+      isLeaving = message === LEAVING
+      const asked = isLeaving ? { type: 'beforeunload', message: '' } : { type, message }
+      events.emit('dialog', { id: dialogs, ...asked, defaultText: defaultPrompt ?? '', url })
     })
-    session.on('Page.javascriptDialogClosed', () => this.endDialog())
+    session.on('Page.javascriptDialogClosed', ({ result }) => {
+      this.mayGo = isLeaving && Boolean(result)
+      this.endDialog()
+    })
     session.on('Inspector.targetCrashed', () => {
       this.change({ loading: false, lost: true })
       events.emit('gone', undefined)
@@ -239,6 +255,7 @@ export class Guest implements GuestPage {
   }
   async navigate(wanted: string): Promise<void> {
     const url = browserAddress(wanted)
+    if (!(await this.mayLeave())) return
     // Web pages must not navigate to local URLs, so the requested one is remembered.
     if (url !== wanted) this.ledTo = url.replace(/#.*/s, '')
     const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', { url })
@@ -249,11 +266,42 @@ export class Guest implements GuestPage {
    * send a form again. The request waits, and the page stays as it is if they say no.
    */
   async mayLoad(frame: string, method: string): Promise<boolean> {
-    if (frame !== this.targetId) return true
-    const { isKept, isReloading } = this
-    this.isKept = this.isReloading = false
+    const { isKept, isPastWorker } = this
+    const isReloading = this.isReloading && frame === this.targetId
+    this.isKept = false
+    if (isReloading) this.isReloading = false
+    // While the request waits, the page takes no commands. This one is carried out afterwards, so it isn't awaited.
+    const passed = isReloading && isPastWorker ? this.passWorker(false).catch(() => {}) : null
     if (isKept && !(await this.ask('beforeunload'))) return false
-    return !isReloading || method !== 'POST' || (await this.ask('confirm', SEND_AGAIN))
+    if (!isReloading) return true
+    if (method === 'POST') return await this.ask('confirm', SEND_AGAIN)
+    // The service worker answers the second request, as it may have the page while there is no network.
+    void passed?.then(() => {
+      this.mayGo = true
+      return this.evaluate('location.reload()').catch(() => {})
+    })
+    return !passed
+  }
+  /** Sends the page's requests to the network, where they can be held back, even if its service worker would answer them. */
+  private async passWorker(bypass: boolean): Promise<void> {
+    if (bypass === this.isPastWorker) return
+    this.isPastWorker = bypass
+    if (bypass) await this.session.send('Network.enable')
+    await this.session.send('Network.setBypassServiceWorker', { bypass })
+    if (!bypass) await this.session.send('Network.disable')
+  }
+  private hasWorker(): Promise<unknown> {
+    return this.evaluate('Boolean(navigator.serviceWorker?.controller)', { apart: true }).catch(() => false)
+  }
+  /** Asks before the host replaces a page whose service worker may answer the request, which `mayLoad` then never sees. */
+  private async mayLeave(): Promise<boolean> {
+    // An open dialog stops the page, which then can't answer.
+    if (this.dialog !== null || !(await this.hasWorker())) return true
+    return (this.mayGo = await this.mayEnd())
+  }
+  private async mayEnd(): Promise<boolean> {
+    const wantsToStay = await this.evaluate(WANTS_TO_STAY).catch(() => false)
+    return !wantsToStay || (await this.ask('beforeunload'))
   }
   private async ask(type: 'beforeunload' | 'confirm', message = ''): Promise<boolean> {
     this.dialog = ++dialogs
@@ -281,15 +329,13 @@ export class Guest implements GuestPage {
     const { currentIndex, entries } = await this.history()
     const entry = entries[currentIndex + step]
     if (!entry && step < 0 && this.isWindow) await this.closeWindow()
-    if (!entry) return
+    if (!entry || !(await this.mayLeave())) return
     this.ledTo = entry.url.replace(/#.*/s, '')
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   private async closeWindow(): Promise<void> {
     // The browser doesn't ask the page itself when a window is closed this way.
-    const wantsToStay = await this.evaluate(WANTS_TO_STAY).catch(() => false)
-    if (wantsToStay && !(await this.ask('beforeunload'))) return
-    await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
+    if (await this.mayEnd()) await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
   async endIfHung(): Promise<boolean> {
     if (this.current.lost || this.dialog !== null || (await answers(this.session))) return false
@@ -303,6 +349,7 @@ export class Guest implements GuestPage {
     // The protocol's own reload command would reload the window that contains the page.
     else {
       this.isReloading = true
+      if (await this.hasWorker()) await this.passWorker(true)
       await this.evaluate('location.reload()')
     }
   }

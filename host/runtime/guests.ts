@@ -118,7 +118,8 @@ export class GuestPages {
   }
   /** Whether a frame may load another document now. Asks the person if that would lose something. */
   async mayLoad(frame: string, method: string): Promise<boolean> {
-    return (await this.byTarget.get(frame)?.mayLoad(frame, method)) ?? true
+    const guest = [...this.byTarget.values()].find(one => one.holds(frame))
+    return (await guest?.mayLoad(frame, method)) ?? true
   }
   /** Whether an embedded page has the focus. A page that hangs never answers, so the first one with the focus is enough. */
   haveFocus(): Promise<boolean> {

@@ -9,7 +9,7 @@ export type FieldValue = string | boolean | number[]
 export interface PageFields {
   /** Fields in which the person has entered something. What a page fills in itself isn't noted, as it does so again. */
   entered: Set<EventTarget>
-  /** Lists the fields. Each is identified by its type, id and name, and its index among equal ones. */
+  /** Lists the fields. Each is identified by its type, id, name and, for boxes, label, and its index among equal ones. */
   list: () => { field: Field; kind: string; index: number }[]
   read: (field: Field) => FieldValue
   write: (field: Field, value: FieldValue) => void
@@ -30,6 +30,12 @@ export function followFields(): void {
     if (field instanceof HTMLSelectElement) return [...field.selectedOptions].map(({ index }) => index)
     return field.innerHTML
   }
+  /** The words beside a box without an id. By its position, a tick would slip to another line when lines are added above. */
+  function labelOf(field: Field): string {
+    if (!isBox(field) || field.id) return ''
+    const label = field.ariaLabel || field.labels?.[0]?.textContent || field.nextSibling?.textContent?.trim()
+    return (label || field.closest('li, tr')?.textContent || '').trim().replace(/\s+/g, ' ')
+  }
   const entered = new Set<EventTarget>()
   addEventListener('input', ({ isTrusted, target }) => isTrusted && target && entered.add(target), true)
   ;(globalThis as PageWithFields).orvoFields = {
@@ -41,7 +47,7 @@ export function followFields(): void {
       return [...fields].flatMap(field => {
         const { type = field.tagName, name = '' } = field as Partial<HTMLInputElement>
         if (/^(?:button|file|hidden|image|password|reset|submit)$/.test(type)) return []
-        const kind = [type, field.id, name].join('\n')
+        const kind = [type, field.id, name, labelOf(field)].join('\n')
         const index = counts.get(kind) ?? 0
         counts.set(kind, index + 1)
         return { field, kind, index }

@@ -84,6 +84,8 @@ interface ThreadCommands {
   close_ai_session_thread: Command<OfThread, null>
   /** The pane with the thread was closed. The thread continues. */
   detach_ai_session_thread: Command<OfThread, null>
+  /** Stores a file that was sent as bytes. Drafts and prompts then contain only its path, and not the file each time. */
+  store_ai_attachment: Command<AttachmentPayload, AttachmentPayload>
   /**
    * `over` lists the texts that the sender expects to replace; a device that was offline may know an old one. If another text is
    * stored, it stays and is returned.

@@ -61,6 +61,7 @@ export const COMMAND_RIGHTS = {
   clear_ai_session_thread: 'allowAiSessions',
   close_ai_session_thread: 'allowAiSessions',
   detach_ai_session_thread: 'allowAiSessions',
+  store_ai_attachment: 'allowAiSessions',
   update_ai_session_composer: 'allowAiSessions',
   update_ai_session_settings: 'payload',
   mutate_ai_session_queue: 'payload',

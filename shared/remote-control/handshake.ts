@@ -26,6 +26,17 @@ export interface RemoteRequest {
   /** Key under which the answer is kept, in case the page loses its connection before it arrives. */
   receipt?: string
 }
+/**
+ * A piece of a long request's text. The page sends the next one when the computer has asked for it. Sent at once, a photo would
+ * keep everything else waiting on a slow network, and the connection would seem dead.
+ */
+export interface RemotePart {
+  id: number
+  part: string
+  isLast: boolean
+}
+/** Longest text that is sent at once. */
+export const PART_LENGTH = 256 * 1024
 /** Asks for the answer to a request from an earlier connection. */
 export interface RemoteReminder {
   id: number
@@ -40,6 +51,8 @@ export type RemoteAnswer =
   | { number: string }
   | { ready: { device: string } }
   | ({ id: number } & Reply)
+  /** Asks for the next part of a long request. */
+  | { id: number; more: true }
   /** The request never arrived, or its answer isn't kept any more. */
   | { id: number; unknown: true }
 

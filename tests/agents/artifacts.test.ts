@@ -142,12 +142,22 @@ test("an artifact's list keeps its entries, whether the page or an agent adds th
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread')
   await run(view, 'orvo.collection("entries").add({ text: "Eggs" })')
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
+
+  // An unfinished text is still there after another selection in the library.
+  await begin(chosen, second, 'Chee')
+  const search = chosen.getByRole('textbox', { name: 'Search artifacts' })
+  await search.fill('nothing like it')
+  await chosen.getByText('No matches').waitFor()
+  await search.fill('')
+  await chosen.getByLabel('Page of the artifact').waitFor()
+  expect(await run(second, 'document.querySelector("input").value')).toBe('Chee')
 })
 
 test('what was entered in an artifact stays when an agent changes it', async () => {
   const content = `<!doctype html><title>Trip</title><h1>Trip</h1>
     <p id="note" contenteditable>Bags</p><input id="booked" type="checkbox"><input id="day" type="date">
     <input id="share" type="range"><select id="by"><option>Train<option>Ship</select>
+    <ul><li id="pass"><input type="checkbox"> Passport</ul>
     <script type="module">import '/_orvo/data.js'</script>`
   const { id, pane, view } = await openArtifact('Trip', content)
   const clickOn = async (name: string) => {
@@ -161,6 +171,7 @@ test('what was entered in an artifact stays when an agent changes it', async () 
   await typeByHand(page, 'Tab', ...'07142027')
   await clickOn('share')
   await typeByHand(page, 'End', 'Tab', 's')
+  await clickOn('pass input')
   await clickOn('note')
   await typeByHand(page, 'End', ...', tea')
   const entered = () =>
@@ -170,13 +181,17 @@ test('what was entered in an artifact stays when an agent changes it', async () 
     )
   const before = 'Bags, tea,true,2027-07-14,100,Ship,9'
   await expect.poll(entered).toBe(before)
-  const writes = [
-    { path: 'index.html', content: content.replace('<h1>Trip', '<h1>Our trip'), encoding: 'utf8' },
-  ]
+  const changed = content
+    .replace('<h1>Trip', '<h1>Our trip')
+    .replace('<ul>', '<ul><li><input type="checkbox"> Tickets')
+  const writes = [{ path: 'index.html', content: changed, encoding: 'utf8' }]
   const change = { id, writes, writer: { kind: 'user' } }
   await page.evaluate(given => window.sidecar!.invoke('write_library_artifact_files', given), change)
   await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('Our trip')
   await expect.poll(entered).toBe(before)
+  // The new line above has no tick.
+  const ticks = '[...document.querySelectorAll("li input")].map(box => box.checked).join()'
+  expect(await run(view, ticks)).toBe('false,true')
 })
 
 test('an artifact sends nothing to another site before the person has allowed it', async () => {

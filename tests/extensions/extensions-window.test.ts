@@ -98,12 +98,31 @@ test('an extension is reviewed, set up, used in the rail, palette, panes and inb
   await page.getByText('Extension not installed').last().waitFor()
 })
 
-test("an extension's frame can only access its own files", async () => {
+async function approve(): Promise<void> {
   const { pendingId, review } = await invoke<{ pendingId: string; review: { reviewDigest: string } }>(
     'extensions_review',
     { installationId: (await invoke<{ installationId: string }[]>('extensions_list'))[0]!.installationId },
   )
   await invoke('extensions_approve', { pendingId, reviewDigest: review.reviewDigest })
+}
+
+test("an extension's frame gets the focus by a press, and not by itself", async () => {
+  await approve()
+  await page.locator('[data-rail-item]').click()
+  // Nothing is evaluated in the frame yet, as that would count as a press there.
+  await page.locator('iframe:not(.invisible)[title="Hello"]').waitFor()
+  await button('Search').click()
+  await page.keyboard.type('not for extensions', { delay: 80 })
+  expect(await page.getByRole('combobox').inputValue()).toBe('not for extensions')
+  await page.keyboard.press('Escape')
+  const field = (await frameWith('rail: 0 greetings')).getByLabel('Greeting')
+  await field.click()
+  await page.keyboard.type('Hi')
+  expect(await field.inputValue()).toBe('Hi')
+})
+
+test("an extension's frame can only access its own files", async () => {
+  await approve()
   await page.locator('[data-rail-item]').click()
   const frame = await frameWith('rail: 0 greetings')
   const picture = join(import.meta.dirname, '..', '..', 'ui', 'public', 'orvo-icon.png')

@@ -54,7 +54,8 @@ test('a device is paired by a link, reconnects automatically, and deletes its ke
   const service = createRemoteControlService(
     backend,
     () => Promise.reject(new Error('Nothing is asked here.')),
-    async name => {
+    async (name, payload) => {
+      if (name === 'list_skills' && payload) return { result: (payload as { photo: string }).photo.length }
       if (name === 'push_git_repository') return { error: 'Others were faster.', reason: 'pullFirst' }
       return name === 'merge_git_worktree' ? merging : { result: name }
     },
@@ -84,6 +85,15 @@ test('a device is paired by a link, reconnects automatically, and deletes its ke
   expect(await phone.invoke('list_skills')).toBe('list_skills')
   await expect(phone.invoke('open_path', { path: '/' })).rejects.toThrow('on the computer itself')
 
+  // A long request is sent in parts, and others are answered meanwhile.
+  const photo = 'ü'.repeat(8 * 1024 * 1024)
+  const answered: unknown[] = []
+  const long = phone.invoke('list_skills', { photo }).then(length => answered.push(length))
+  await phone.invoke('list_skills').then(name => answered.push(name))
+  await long
+  expect(answered).toEqual(['list_skills', photo.length])
+  expect(sockets).toHaveLength(1)
+
   const heard: unknown[] = []
   phone.onEvent((event, payload) => heard.push([event, payload]))
   backend.database.documents.put('settings', 'app', {
@@ -105,12 +115,14 @@ test('a device is paired by a link, reconnects automatically, and deletes its ke
   const lost = [phone.invoke('commit_git_changes'), phone.invoke('list_skills')].map(answer =>
     expect(answer).rejects.toMatchObject({ remoteTransport: true }),
   )
+  const partly = phone.invoke('commit_git_changes', { photo }).catch((error: unknown) => error)
   expect(send).toHaveBeenCalled()
   sockets.at(-1)!.close()
   await expect.poll(() => phone.health.status).toBe('restarting')
   expect(await phone.invoke('commit_git_changes')).toBe('commit_git_changes')
   await expect.poll(() => phone.health).toMatchObject({ status: 'ready', generation: 2 })
   await Promise.all(lost)
+  expect(await partly).toMatchObject({ isUnsent: true })
   finishMerge({ result: 'merged' })
   expect(await merge).toBe('merged')
 

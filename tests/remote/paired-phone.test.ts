@@ -119,6 +119,17 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   await commit.locator('[data-git-change-path="notes.md"]').waitFor()
   await back.last().tap()
   await commit.waitFor({ state: 'detached' })
+  // A photo is longer than what is sent at once, and its prompt arrives with it.
+  const photo = { name: 'photo.jpg', mimeType: 'image/jpeg', buffer: Buffer.alloc(9_000_000, 'photo') }
+  await phone.locator('input[type=file]').last().setInputFiles(photo)
+  await phone.getByRole('textbox', { name: 'Prompt' }).last().tap()
+  await phone.keyboard.type('Look at this')
+  await phone
+    .getByRole('button', { name: /^Send message/ })
+    .last()
+    .tap()
+  const readThreads = () => desk.evaluate(() => window.sidecar!.invoke('list_ai_session_views'))
+  await expect.poll(async () => JSON.stringify(await readThreads())).toMatch(/"photo.jpg"[^}]*"size":9000000/)
   await back.tap()
   await phone
     .getByRole('button', { name: /notes\.md/ })

@@ -44,6 +44,13 @@ const ORDER = `<!doctype html><title>Order</title><body style="margin:0"><form m
   <input aria-label="Note" style="display:block;width:300px;height:40px" oninput="onbeforeunload = () => 'Unsaved'">
   <a href="/two" style="display:block;width:300px;height:40px">Second page</a>`
 
+/** Service worker that answers all requests itself, as those of many sites do. */
+const WORKER = `oninstall = () => skipWaiting(); onactivate = event => event.waitUntil(clients.claim())
+  onfetch = event => event.respondWith(fetch(event.request))`
+const FRAMED = `<!doctype html><title>Framed</title><body style="margin:0">
+  <a href="/two" target="inner" style="display:block;width:300px;height:40px">Second page</a>
+  <iframe name="inner" src="/order" style="border:0;width:300px;height:200px"></iframe>`
+
 beforeEach(async () => {
   asked = []
   server = createServer(({ method, url }, response) => {
@@ -51,6 +58,7 @@ beforeEach(async () => {
     const pages: Record<string, string> = {
       '/two': '<title>Second</title>',
       '/order': ORDER,
+      '/framed': FRAMED,
       '/ordered': '<title>Ordered</title>Thank you',
       '/sign-in': SIGN_IN,
       '/account': '<title>Account</title>Who are you?',
@@ -62,6 +70,8 @@ beforeEach(async () => {
       const sending = setInterval(() => response.write('film'.repeat(500)), 100)
       return void response.on('close', () => clearInterval(sending))
     }
+    if (url === '/worker.js')
+      return void response.writeHead(200, { 'content-type': 'text/javascript' }).end(WORKER)
     const file = url === '/report.csv' && { 'content-disposition': 'attachment; filename="report.csv"' }
     response.writeHead(200, { 'content-type': 'text/html', ...file })
     response.end(file ? 'a,b' : (pages[url!] ?? SHOP))
@@ -230,52 +240,96 @@ test('a page that has left full screen covers nothing, even if the browser keeps
   await expect.poll(covers).toBe(false)
 })
 
-test('a page is left, its form sent again or the window reloaded only once the person agrees', async () => {
+test('a page in a frame is replaced only once the person agrees', async () => {
   await openShop()
-  await address().fill(`${web}order`)
+  await address().fill(`${web}framed`)
   await address().press('Enter')
-  const shown = (name: string) => page.getByRole('region', { name }).waitFor()
-  await shown('Order')
+  await page.getByRole('region', { name: 'Framed' }).waitFor()
+  await press(100)
+  await expect.poll(() => inPage('frames[0].document.activeElement.tagName')).toBe('INPUT')
+  await typeByHand(page, ...'nuts')
   const question = page.getByRole('alertdialog')
-  const answer = async (text: string, button: string) => {
-    await question.getByText(text).waitFor()
-    await question.getByRole('button', { name: button }).click()
+  for (const answer of ['Stay', 'Leave']) {
+    await press(20)
+    await question.getByText('Leave this page?').waitFor()
+    expect(asked).not.toContain('/two')
+    await question.getByRole('button', { name: answer }).click()
     await question.waitFor({ state: 'detached' })
   }
-  await press(60)
-  await expect.poll(() => inPage('document.activeElement.tagName')).toBe('INPUT')
-  await typeByHand(page, ...'nuts')
-  await press(100)
-  await answer('Leave this page?', 'Stay')
-  await address().fill(`${web}two`)
-  await address().press('Enter')
-  await answer('Leave this page?', 'Stay')
-  expect(await address().inputValue()).toBe(`${web}order`)
-  await page.getByRole('tab', { name: 'Scripts' }).press('Shift+F5')
-  const reloads = page.getByRole('dialog', { name: 'Reload the window?' })
-  await reloads.getByText('Unsaved changes in the page “Order”').waitFor()
-  await reloads.getByRole('button', { name: 'Cancel' }).click()
-  await reloads.waitFor({ state: 'detached' })
-  expect(await inPage('document.querySelector("input").value')).toBe('nuts')
-  expect(asked).not.toContain('/two')
-  await press(100)
-  await answer('Leave this page?', 'Leave')
-  await shown('Second')
-
-  await address().fill(`${web}order`)
-  await address().press('Enter')
-  await shown('Order')
-  await press(20)
-  await shown('Ordered')
-  const countOrders = () => asked.filter(url => url === 'POST /ordered').length
-  const reload = () => page.getByRole('button', { name: 'Reload' }).click()
-  await reload()
-  await answer('sends the form again', 'Cancel')
-  expect([countOrders(), await inPage('document.title')]).toEqual([1, 'Ordered'])
-  await reload()
-  await answer('sends the form again', 'OK')
-  await expect.poll(countOrders).toBe(2)
+  await expect.poll(() => asked).toContain('/two')
 })
+
+test.each([
+  ['', false],
+  [' with a service worker', true],
+])(
+  'a page%s is left, its form sent again or the window reloaded only once the person agrees',
+  async (_, hasWorker) => {
+    await openShop()
+    if (hasWorker)
+      await inPage(`new Promise(done => {
+      navigator.serviceWorker.oncontrollerchange = () => done(1)
+      navigator.serviceWorker.register('/worker.js')
+    })`)
+    await address().fill(`${web}order`)
+    await address().press('Enter')
+    const shown = (name: string) => page.getByRole('region', { name }).waitFor()
+    await shown('Order')
+    const question = page.getByRole('alertdialog')
+    const answer = async (text: string, button: string) => {
+      await question.getByText(text).waitFor()
+      await question.getByRole('button', { name: button }).click()
+      await question.waitFor({ state: 'detached' })
+    }
+    await press(60)
+    await expect.poll(() => inPage('document.activeElement.tagName')).toBe('INPUT')
+    await typeByHand(page, ...'nuts')
+    await press(100)
+    await answer('Leave this page?', 'Stay')
+    await address().fill(`${web}two`)
+    await address().press('Enter')
+    await answer('Leave this page?', 'Stay')
+    expect(await address().inputValue()).toBe(`${web}order`)
+    await page.getByRole('tab', { name: 'Scripts' }).press('Shift+F5')
+    const reloads = page.getByRole('dialog', { name: 'Reload the window?' })
+    await reloads.getByText('Unsaved changes in the page “Order”').waitFor()
+    await reloads.getByRole('button', { name: 'Cancel' }).click()
+    await reloads.waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: 'Close pane' }).click()
+    const closes = page.getByRole('dialog', { name: 'Close the pane?' })
+    await closes.getByText('Unsaved changes in the page “Order”').waitFor()
+    await closes.getByRole('button', { name: 'Cancel' }).click()
+    await closes.waitFor({ state: 'detached' })
+    expect(await inPage('document.querySelector("input").value')).toBe('nuts')
+    expect(asked).not.toContain('/two')
+    await press(100)
+    await answer('Leave this page?', 'Leave')
+    await shown('Second')
+
+    await address().fill(`${web}order`)
+    await address().press('Enter')
+    await shown('Order')
+    await press(20)
+    await shown('Ordered')
+    const countOrders = () => asked.filter(url => url === 'POST /ordered').length
+    const reload = () => page.getByRole('button', { name: 'Reload' }).click()
+    await reload()
+    await answer('sends the form again', 'Cancel')
+    expect([countOrders(), await inPage('document.title')]).toEqual([1, 'Ordered'])
+    await reload()
+    await answer('sends the form again', 'OK')
+    await expect.poll(countOrders).toBe(2)
+
+    await address().fill(`${web}two`)
+    await address().press('Enter')
+    await shown('Second')
+    await inPage('document.title = "Old"')
+    await shown('Old')
+    await reload()
+    await shown('Second')
+    expect(await inPage('Boolean(navigator.serviceWorker.controller)')).toBe(hasWorker)
+  },
+)
 
 test('a popup communicates with its opener, also if it is filled later, and "back" returns to that', async () => {
   await openShop()

@@ -15,6 +15,8 @@ const FEATURES = [
   'UnframedIwa',
   // Fallback for browsers without frameless windows: the page draws the title bar except for the buttons.
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
+  // Sandboxed frames, such as those of extensions, could otherwise take the focus while the person types elsewhere.
+  'BlockingFocusWithoutUserActivation',
 ]
 const FEATURES_OFF = [
   // This feature keeps a spare process for the next site, which our pages can't use, as each has its own storage.

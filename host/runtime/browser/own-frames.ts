@@ -21,6 +21,25 @@ export function reportFullScreen(report: (isFull: boolean) => void): void {
   document.addEventListener('fullscreenchange', () => report(document.fullscreenElement !== null))
 }
 
+/**
+ * Asks before the page is replaced if it holds unsaved changes. Only for pages with a service worker: it may answer the request for
+ * the next page, which the host then can't hold back. The dialog stops the page meanwhile; the host recognizes it by its message.
+ */
+export function askBeforeLeaving(wantsToStay: () => boolean, message: string): void {
+  const { navigation } = globalThis as unknown as { navigation: EventTarget }
+  navigation.addEventListener('navigate', given => {
+    const event = given as Event & {
+      destination: { sameDocument: boolean }
+      downloadRequest: string | null
+      navigationType: string
+    }
+    if (!navigator.serviceWorker?.controller || event.destination.sameDocument) return
+    // The host has its own way to reload a page.
+    if (event.downloadRequest !== null || event.navigationType === 'reload') return
+    if (wantsToStay() && !confirm(message)) event.preventDefault()
+  })
+}
+
 /** Reports changes of the title after loading, for which the browser has no event. */
 export function reportTitle(report: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -77,10 +77,12 @@ export const paneTools = {
         effect: running =>
           running.length ? 'The pane is closed. What runs in it goes on without it.' : 'The pane is closed.',
       }),
-    handler(input, context) {
+    async handler(input, context) {
       const { runner } = context
       const [pane = findInputPane(runner, input)] = confirmedPanes(context) ?? []
-      runner.closeTabPane(pane.tabId, pane.paneId)
+      await runner.closeTabPane(pane.tabId, pane.paneId)
+      if (runner.getPaneBinding(pane.paneId))
+        throw new Error('The person kept the pane: its page holds unsaved changes.')
       return { closed: place(pane) }
     },
   },

@@ -4,8 +4,10 @@ import {
   BEAT,
   REFUSED,
   type Greeting,
+  PART_LENGTH,
   REMOTE_SOCKET_PATH,
   type RemoteAnswer,
+  type RemotePart,
   type RemoteReminder,
   type RemoteRequest,
 } from '@shared/remote-control/handshake.ts'
@@ -55,6 +57,8 @@ interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   receipt: string | undefined
+  /** What the computer hasn't asked for yet, if the request is a long one. */
+  rest: string
 }
 interface EventMessage {
   event: string
@@ -127,8 +131,11 @@ export class RemoteConnection {
     const receipt = needsReceipt(name) ? crypto.randomUUID() : undefined
     return new Promise((resolve, reject) => {
       const send = () => {
-        this.waiting.set(id, { resolve, reject, receipt })
-        this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
+        const text = JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest)
+        const isLong = text.length > PART_LENGTH
+        this.waiting.set(id, { resolve, reject, receipt, rest: isLong ? text : '' })
+        if (isLong) this.sendPart(id)
+        else this.socket!.send(text)
         // The computer must answer soon. If it doesn't, the connection is dead.
         this.beat()
       }
@@ -140,6 +147,13 @@ export class RemoteConnection {
       }
       this.held.set(send, setTimeout(refuse, SILENCE_MS))
     })
+  }
+  private sendPart(id: number): void {
+    const request = this.waiting.get(id)
+    if (!request) return
+    const part = request.rest.slice(0, PART_LENGTH)
+    request.rest = request.rest.slice(PART_LENGTH)
+    this.socket!.send(JSON.stringify({ id, part, isLast: !request.rest } satisfies RemotePart))
   }
   onEvent(listener: (event: string, payload: unknown) => void): () => void {
     this.listeners.add(listener)
@@ -193,6 +207,7 @@ export class RemoteConnection {
     else if ('nonce' in message) void this.greet(message.nonce)
     else if ('number' in message) this.onAdmission('asking', message.number)
     else if ('ready' in message) void this.enter(message.ready.device)
+    else if ('more' in message) this.sendPart(message.id)
     else if ('id' in message) {
       const asked = this.waiting.get(message.id)
       this.waiting.delete(message.id)
@@ -241,10 +256,10 @@ export class RemoteConnection {
     this.isDoubted = false
     clearTimeout(this.silence)
     this.silence = undefined
-    const lost = [...this.waiting].filter(([, { receipt }]) => !receipt || !mayReturn)
+    const lost = [...this.waiting].filter(([, { receipt, rest }]) => !receipt || !mayReturn || rest)
     for (const [id] of lost) this.waiting.delete(id)
     if (this.health.status === 'ready') this.setHealth('restarting')
-    for (const [, { reject }] of lost) reject(new LostRequest(LOST))
+    for (const [, { reject, rest }] of lost) reject(new LostRequest(LOST, rest !== ''))
   }
   private lose(): void {
     const pause = this.isDoubted ? 0 : this.pause

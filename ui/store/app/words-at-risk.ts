@@ -1,5 +1,7 @@
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { getCurrentScope, onScopeDispose } from 'vue'
 import { listPagesAtRisk } from '../browser-views/what-closing-ends.ts'
+import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { askConfirmation } from './confirmation.ts'
 
 /** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
@@ -24,6 +26,23 @@ export function describeWhatEnds(names: readonly string[]): string {
     ...shown.map(name => `• ${name}`),
     ...(rest > 1 ? [`and ${rest} more`] : []),
   ].join('\n')
+}
+
+/** Asks before panes are closed, if web pages in them hold unsaved changes. Panes without web pages may close at once. */
+export function mayClosePanes(panes: readonly LayoutLeaf[]): MaybePromise<boolean> {
+  const pages = panes.flatMap(({ binding }) => (binding?.kind === 'browser' ? binding.browserId : []))
+  return !pages.length || mayClosePages(pages)
+}
+async function mayClosePages(pages: readonly string[]): Promise<boolean> {
+  const words = await listPagesAtRisk(new Set(pages))
+  if (!words.length) return true
+  const answer = await askConfirmation({
+    title: pages.length > 1 ? 'Close the panes?' : 'Close the pane?',
+    description: describeWhatEnds(words),
+    confirmLabel: 'Close',
+    confirmColor: 'error',
+  })
+  return answer === true
 }
 
 /**

@@ -6,7 +6,7 @@ import { effectScope, watch } from 'vue'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { state } from '../app/state.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { browserViewStates, disposeBrowserView } from './browser-views.ts'
+import { browserViewStates, disposeBrowserView, getBrowserViewApi, muteBrowserView } from './browser-views.ts'
 
 /** How long the page of a closed pane is kept, in milliseconds. If the person reopens the pane, the page is still loaded. */
 const KEPT_MS = 15_000
@@ -23,6 +23,16 @@ export function collectReferencedBrowserIds(): Set<string> {
   return new Set(
     panes.flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
   )
+}
+
+/** Whether the person has written in an artifact that isn't selected any more in its library pane, and may be selected again. */
+async function holdsWordsInLibrary(id: string): Promise<boolean> {
+  const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
+  if (!panes.some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
+  const answer = await getBrowserViewApi()
+    ?.act(id, { type: 'holdsWords' })
+    .catch(() => null)
+  return answer?.value === true
 }
 
 /**
@@ -57,14 +67,21 @@ export function useBrowserViewReaper(): void {
           if (unwanted.has(id)) continue
           clearTimeout(timer)
           timers.delete(id)
+          muteBrowserView(id, false)
         }
         for (const id of unwanted) {
           if (timers.has(id)) continue
-          const end = () => {
+          muteBrowserView(id, true)
+          const wait = () => timers.set(id, setTimeout(end, KEPT_MS))
+          const end = async () => {
+            const isKept = await holdsWordsInLibrary(id)
+            // The page was needed again in the meantime.
+            if (!timers.has(id)) return
+            if (isKept) return wait()
             timers.delete(id)
             if (!collectReferencedBrowserIds().has(id)) disposeBrowserView(id)
           }
-          timers.set(id, setTimeout(end, KEPT_MS))
+          wait()
         }
       },
       { immediate: true },

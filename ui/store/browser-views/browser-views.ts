@@ -133,6 +133,13 @@ export async function ensureBrowserView(
   return state
 }
 
+/** Silences a page that nobody sees any more, and is only kept in case that its pane is reopened. */
+export function muteBrowserView(browserId: string, isMuted: boolean): void {
+  const frames = browserViewEntries.get(browserId)?.wrapper.querySelectorAll('controlledframe') ?? []
+  for (const frame of frames)
+    (frame as Element & { setAudioMuted?: (isMuted: boolean) => void }).setAudioMuted?.(isMuted)
+}
+
 export function disposeBrowserView(browserId: string): void {
   const entry = browserViewEntries.get(browserId)
   for (const known of [

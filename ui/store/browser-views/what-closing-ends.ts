@@ -7,12 +7,13 @@ const ASK_MS = 1000
 export const listRunningDownloads = (): PageDownload[] =>
   [...browserViewDownloads.values()].flat().filter(({ state }) => state === 'running')
 
-/** Lists web pages that say they hold unsaved changes. */
-export async function listPagesAtRisk(): Promise<string[]> {
+/** Lists web pages that say they hold unsaved changes. With `among`, only looks at those. */
+export async function listPagesAtRisk(among?: ReadonlySet<string>): Promise<string[]> {
   const api = getBrowserViewApi()
   if (!api) return []
   const found = await Promise.all(
     [...browserViewStates.values()].map(async ({ browserId, title, url }) => {
+      if (among && !among.has(browserId)) return []
       const late = new Promise<boolean>(resolve => setTimeout(resolve, ASK_MS, false))
       const asked = api.act(browserId, { type: 'evaluate', expression: WANTS_TO_STAY }).then(
         ({ value }) => value === true,

@@ -9,7 +9,7 @@ import {
   mimeTypeOf,
   pastedFileName,
 } from '@/model/ai/prompt/attachments.ts'
-import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export function readFileAsBase64(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -38,14 +38,14 @@ export async function fileToAttachment(file: File): Promise<AiAttachment> {
     throw new Error(
       `Attachment "${name}" is too large (${attachmentSizeText(file.size)}). Drop the file from your file manager instead of pasting.`,
     )
+  const mimeType = mimeTypeOf(file) || mimeTypeForName(name, kind)
+  const given = { kind, name, mimeType, size: file.size, path }
+  const stored = path
+    ? { ...given, dataBase64: null }
+    : await invokeBackend('store_ai_attachment', { ...given, dataBase64: await readFileAsBase64(file) })
   return {
+    ...stored,
     id: newAttachmentId(),
-    kind,
-    name,
-    mimeType: mimeTypeOf(file) || mimeTypeForName(name, kind),
-    size: file.size,
-    path,
-    dataBase64: path ? null : await readFileAsBase64(file),
     previewUrl: kind === 'file' ? null : previewOf(file),
   }
 }

@@ -140,8 +140,8 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       const root = findTab(state, tabId)?.root
       const isAlone = root?.kind === 'terminal' && root.id === paneId
       const others = inner.visibleTabs.value.filter(({ id }) => id !== tabId)
-      if (isAlone && !options && others.length) return void inner.closeTab(tabId)
-      inner.closeTabPane(tabId, paneId, options)
+      if (isAlone && !options && others.length) return inner.closeTab(tabId)
+      return inner.closeTabPane(tabId, paneId, options)
     },
     splitTabPane: inLayout(inner.splitTabPane),
     togglePaneFullscreen: inLayout(inner.togglePaneFullscreen),

@@ -38,6 +38,7 @@ import {
   replaceNode,
   setStackIndex,
 } from '../base/layout-changes.ts'
+import { mayClosePanes } from '../../app/words-at-risk.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import { workspaceDrag } from './pane-drag.ts'
 import type { PaneOverlays } from './pane-overlays.ts'
@@ -84,8 +85,9 @@ export interface PaneOperations {
   ) => void
   dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding, envId?: string) => void
   openBindingInNewTab: (binding: PaneBinding, position?: TabPosition, envId?: string) => void
-  closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
-  closeTabPanes: (tabId: string, paneIds: readonly string[]) => void
+  /** Panes with a web page close later, as the page is asked first whether it holds unsaved changes. */
+  closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => MaybePromise<void>
+  closeTabPanes: (tabId: string, paneIds: readonly string[]) => MaybePromise<void>
   clearPaneScript: (tabId: string, paneId: string) => void
   /** Sets the pane's title. If the default title is entered, the custom one is removed. */
   renamePane: (paneId: string, name: string) => void
@@ -276,11 +278,21 @@ export function createPaneOperations(
       putBack: back,
     })
   }
-  function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {
+  function closeTabPanes(
+    tabId: string,
+    paneIds: readonly string[],
+    options: CloseOptions = {},
+  ): MaybePromise<void> {
     if (isPaneOverlayTabId(tabId)) return dismissPaneOverlay(tabId)
     const close = (root: LayoutNode) =>
       paneIds.reduce<LayoutNode | null>((rest, paneId) => removeLayoutNode(rest, paneId), root)
-    takeAway(tabId, paneIds, close, options, paneIds.length > 1 ? 'Panes closed' : 'Pane closed')
+    const title = paneIds.length > 1 ? 'Panes closed' : 'Pane closed'
+    const panes = listLayoutPanes(findTab(state, tabId)?.root ?? null).filter(({ id }) =>
+      paneIds.includes(id),
+    )
+    return thenOrNow(mayClosePanes(panes), may => {
+      if (may) takeAway(tabId, paneIds, close, options, title)
+    })
   }
 
   return {

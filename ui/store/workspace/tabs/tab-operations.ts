@@ -22,6 +22,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import { undoOfferedSince } from '../../app/undo-toasts.ts'
+import { mayClosePanes } from '../../app/words-at-risk.ts'
 import type { Dashboards } from './dashboards.ts'
 import { withShellLabels } from '../base/layout-changes.ts'
 import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
@@ -123,6 +124,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
   }
   async function closeTabsBatch(tabIds: readonly string[]): Promise<void> {
     const asked = state.tabs.filter(({ id }) => tabIds.includes(id))
+    if (!(await mayClosePanes(asked.flatMap(({ root }) => listLayoutPanes(root))))) return
     await context.flushDirtyDashboards(asked)
     // Dashboards that couldn't be saved stay open.
     const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
