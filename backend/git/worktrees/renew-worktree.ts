@@ -62,7 +62,7 @@ export async function leaveArrivedCommits({
   const isInTarget = async (commit: string) =>
     !(await runGit(root, ['rev-list', '--max-count=1', head, `^${commit}`]))
   const local = await findCommit(root, `refs/heads/${targetBranch}`)
-  if (!branch || !isOwnBranch(branch) || !local || (await isInTarget(local))) return done
+  if (!branch || !isOwnBranch(branch) || (local && (await isInTarget(local)))) return done
   const work = { cwd: root, head, target: targetBranch }
   const at = await findArrivedAt(work)
   if (!at) return { isAway: await hasArrived(work) }
