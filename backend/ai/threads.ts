@@ -361,6 +361,13 @@ export class Threads {
     try {
       const place = await this.prepareFolder(view, this.mayFillDisk.has(threadId))
       this.mayFillDisk.delete(threadId)
+      const { cwd, projectRootPath } = place
+      const others = this.listWorkingIn(cwd).filter(thread => thread.record.view.threadId !== threadId)
+      if (projectRootPath && cwd !== projectRootPath && !others.length)
+        // Without this, the turn's work only lists commits twice. So a failure doesn't prevent the turn.
+        await this.worktrees
+          .leaveArrivedCommits(projectRootPath, cwd)
+          .catch((error: unknown) => console.error('[git] arrived commits stay in a worktree:', error))
       return place
     } catch (error) {
       const message = toErrorMessage(error)

@@ -51,7 +51,7 @@ import {
   type WorktreeMerge,
   wouldMergeWorktree,
 } from './worktrees/worktree-merge.ts'
-import { renewWorktree } from './worktrees/renew-worktree.ts'
+import { leaveArrivedCommits, renewWorktree } from './worktrees/renew-worktree.ts'
 import { findStarts, findWorkPlace, restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
@@ -143,6 +143,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     mergeWorktree: inProject(mergeWorktree),
     migrateWorktree: inProject(migrateWorktree),
     pushTaskBranch,
+    leaveArrivedCommits: alone(leaveArrivedCommits),
     renewWorktree: alone(renewWorktree),
     repairWorktrees,
     previewCopies,

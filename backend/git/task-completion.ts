@@ -6,6 +6,7 @@ import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
+import { findFreeBranch } from './branch-names.ts'
 import { commitChanges, LISTED, listPaths, stageAll } from './changes.ts'
 import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
@@ -184,16 +185,6 @@ async function commitRest(worktreePath: string, message: string): Promise<void> 
   await stageAll({ cwd: worktreePath })
   await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
 }
-/** Returns the name for a new branch, with a number appended if it is taken. */
-async function findFreeBranch(cwd: string, name: string): Promise<string> {
-  await runGit(cwd, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
-    throw new GitError(`“${name}” can't be the name of a branch. Check the branch prefix in the settings.`)
-  })
-  let free = name
-  for (let n = 2; await findCommit(cwd, `refs/heads/${free}`); n++) free = `${name}-${n}`
-  return free
-}
-
 export interface BranchWork {
   projectCwd: string
   branch: string

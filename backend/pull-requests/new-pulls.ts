@@ -6,6 +6,7 @@ import type {
 } from '@shared/pull-requests/creation.ts'
 import type { ForgeUser } from '@shared/pull-requests/records.ts'
 import { commitMessageTarget } from '../git/commit-messages.ts'
+import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import { pullClient } from './git/pull-client.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -136,6 +137,8 @@ export class NewPulls {
         .catch((error: Error) => {
           reviewerError = `Nobody was asked to review it: ${error.message}`
         })
+    // From now on, the work has arrived once it is in the branch that the pull request names.
+    new LinkedWorktrees(this.backend).setTarget(cwd, base)
     const pullRequest = this.reader.toDetail(place, await this.reader.factsAnew(place, number))
     void this.reader.list(place, 'yours', true).catch(() => {})
     return { pullRequest, alreadyExisted: known !== null, reviewerError }

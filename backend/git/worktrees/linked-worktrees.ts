@@ -196,6 +196,16 @@ export class LinkedWorktrees {
       .catch((error: unknown) => console.error('[git] a merged branch could not be fetched:', error))
     return await find()
   }
+  /** Lets the next work in a worktree begin without those commits that the target branch has got by a squash or a rebase. */
+  async leaveArrivedCommits(cwd: string, folder: string): Promise<void> {
+    // The project may be a folder within its repository, and so within the worktree.
+    let path = folder
+    while (!this.findTarget(path) && dirname(path) !== path) path = dirname(path)
+    const targetBranch = this.findTarget(path)
+    if (!targetBranch) return
+    const request = { cwd: path, targetBranch }
+    await this.findFetched(cwd, () => gitClient.run('leaveArrivedCommits', request))
+  }
   /** Finds the commits from which new work has to start to include other, finished work. */
   async findStarts(cwd: string, works: readonly FormerWork[]): Promise<string[]> {
     if (!works.length) return []

@@ -1,10 +1,12 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
+import { findFreeBranch } from '../branch-names.ts'
 import { switchTo } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
-import { noteStart, readStart } from './own-branch.ts'
+import { findArrivedAt, hasArrived } from './arrival.ts'
+import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
 
 export interface RenewWorktree {
   cwd: string
@@ -39,4 +41,39 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   })
   await noteStart(root, { commit: target, branch: commit ? null : targetBranch })
   return null
+}
+
+export interface ArrivedWorktree {
+  cwd: string
+  targetBranch: string
+}
+/**
+ * Lets the next work in a worktree begin at the newest commit that has its earlier work, if that arrived by a squash or a rebase.
+ * The worktree's own commits exist a second time then: another pull request would list them again, and a merge would bring them
+ * into the history. Returns `isAway` if only a forge has that commit, so that it has to be fetched first.
+ */
+export async function leaveArrivedCommits({
+  cwd,
+  targetBranch,
+}: ArrivedWorktree): Promise<{ isAway: boolean }> {
+  const { root } = await requireRepository(cwd)
+  const [branch, head] = [await currentBranch(root), await requireCommit(root, 'HEAD')]
+  const done = { isAway: false }
+  const isInTarget = async (commit: string) =>
+    !(await runGit(root, ['rev-list', '--max-count=1', head, `^${commit}`]))
+  const local = await findCommit(root, `refs/heads/${targetBranch}`)
+  if (!branch || !isOwnBranch(branch) || (local && (await isInTarget(local)))) return done
+  const work = { cwd: root, head, target: targetBranch }
+  const at = await findArrivedAt(work)
+  if (!at) return { isAway: await hasArrived(work) }
+  if ((await isInTarget(at)) || (await runGit(root, ['status', '--porcelain', '--untracked-files=no'])))
+    return done
+  // A branch that a remote still has can't be pushed there from another start. So the next work gets a branch of its own.
+  const isPublished = await runGit(root, ['for-each-ref', '--count=1', `refs/remotes/*/${branch}`])
+  const next = isPublished ? await findFreeBranch(root, branch) : branch
+  await switchTo(root, '--no-track', '--force-create', next, at)
+  await noteOwnBranch(root)
+  await noteStart(root, { commit: at, branch: at === local ? targetBranch : null })
+  if (next !== branch) await runGit(root, ['branch', '-D', '--', branch])
+  return done
 }

@@ -9,7 +9,7 @@ import { checkoutReference } from '../branches.ts'
 import { inOneCommand } from '../locate-repository.ts'
 import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
-import { renewWorktree } from './renew-worktree.ts'
+import { leaveArrivedCommits, renewWorktree } from './renew-worktree.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { hasWorkLeft } from './brought-work.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
@@ -168,7 +168,7 @@ test('after the target branch was merged and deleted, work goes where the projec
   git('commit', '--allow-empty', '-qm', 'first')
   for (const branch of ['tips', 'tips-old/more']) git('branch', branch)
   git('update-ref', 'refs/remotes/origin/next', 'main')
-  const targets = ['main', 'tips', 'tips-old', 'origin/next']
+  const targets = ['main', 'tips', 'tips-old', 'origin/next', 'next']
   expect(await findGoneTargets({ cwd, targets })).toEqual({ gone: ['tips-old'], current: 'main' })
 })
 
@@ -299,4 +299,36 @@ test('only a worktree without any work is brought to the newest commit', async (
   for (const path of [idle, changed, ahead]) await renewWorktree({ cwd: path, targetBranch: 'main' })
   expect([idle, changed, ahead].map(path => existsSync(join(path, 'b')))).toEqual([true, false, false])
   expect(git('-C', idle, 'status', '--porcelain', '--branch')).toBe('## velmora/idle\n?? plan.md\n')
+})
+
+test('after a squash the next work begins without the commits that have arrived, on a branch that can be pushed', async () => {
+  writeFileSync(join(cwd, 'a'), 'a')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  const parent = join(folder, 'trees')
+  const make = async (name: string) => {
+    const { path } = await addWorktree({ cwd, parent, name, start: null })
+    writeFileSync(join(path, name), name)
+    git('-C', path, 'add', '.')
+    git('-C', path, 'commit', '-qm', name)
+    return path
+  }
+  const [merged, published, open] = [await make('merged'), await make('published'), await make('open')]
+  git('update-ref', 'refs/remotes/origin/velmora/published', 'velmora/published')
+  for (const name of ['merged', 'published']) {
+    git('merge', '-q', '--squash', `velmora/${name}`)
+    git('commit', '-qm', `squashed ${name}`)
+  }
+  for (const path of [merged, published, open]) {
+    writeFileSync(join(path, 'new.txt'), 'stays')
+    await leaveArrivedCommits({ cwd: path, targetBranch: 'main' })
+  }
+  expect(git('log', '--format=%s', 'main..velmora/merged', '--')).toBe('')
+  const branches = [merged, published, open].map(path => git('-C', path, 'status', '--porcelain', '--branch'))
+  expect(branches).toEqual([
+    '## velmora/merged\n?? new.txt\n',
+    '## velmora/published-2\n?? new.txt\n',
+    '## velmora/open\n?? new.txt\n',
+  ])
+  expect(git('log', '--format=%s', 'main..velmora/open')).toBe('open\n')
 })

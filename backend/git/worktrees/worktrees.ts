@@ -102,10 +102,18 @@ export async function findGoneTargets({
   cwd: string
   targets: string[]
 }): Promise<{ gone: string[]; current: string | null }> {
-  const placesOf = (target: string) => [`refs/heads/${target}`, `refs/remotes/${target}`]
+  const placesOf = (target: string) => [
+    `refs/heads/${target}`,
+    `refs/remotes/${target}`,
+    // A pull request may go into a branch that was never checked out here.
+    `refs/remotes/*/${target}`,
+  ]
   const args = ['for-each-ref', '--format=%(refname)', ...targets.flatMap(placesOf)]
-  const refs = new Set((await runGit(cwd, args)).split('\n'))
-  const gone = targets.filter(target => !placesOf(target).some(ref => refs.has(ref)))
+  const names = (await runGit(cwd, args)).split('\n').flatMap(ref => {
+    const [, kind, name = ''] = /^refs\/(heads|remotes)\/(.*)$/.exec(ref) ?? []
+    return kind === 'heads' ? name : [name, name.slice(name.indexOf('/') + 1)]
+  })
+  const gone = targets.filter(target => !names.includes(target))
   return { gone, current: gone.length ? await currentBranch(cwd) : null }
 }
 

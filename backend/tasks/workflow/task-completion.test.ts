@@ -24,3 +24,32 @@ test('lines that the person writes while an agent words the commit message are n
   await expect(completion.commitChanges('task')).rejects.toThrow('notes also holds changes')
   expect(git.mock.calls.map(([name]) => name)).toEqual(['readChangeDigest'])
 })
+
+test('an approval completes a task only if that publishes nothing besides its work', async () => {
+  let unpublished: string | null = '1 commit of redesign'
+  const found = { files: 1, commits: 1, paths: [], targetBranch: 'redesign' }
+  const answer = (name: string) => (name === 'describeUnpublished' ? unpublished : found) as never
+  vi.spyOn(gitClient, 'run').mockImplementation(name => Promise.resolve(answer(name)))
+  const task = {
+    title: 'Wave',
+    envId: 'wt:/',
+    status: 'humanReview',
+    overrides: { postCompletionAction: 'createBranch' },
+    workflow: { threads: { implementation: ['thread'] }, completion: { state: 'approved' } },
+  }
+  const values: Record<string, unknown> = { branchPush: 'push', autoCompleteOnApproval: true }
+  const effective = new Proxy({}, { get: (_, name: string) => ({ value: values[name] }) })
+  const completion = new TaskCompletion(
+    { get: () => task } as never,
+    { rootOf: () => '/', worktreeOf: () => '/', findOrigin: () => 'redesign' } as never,
+    { changedFiles: () => [] } as never,
+    () => ({ effective, inherited: {}, sizes: {} }) as never,
+    () => ({}),
+  )
+  const complete = vi.spyOn(completion, 'complete').mockResolvedValue(task as never)
+  await completion.approve('task')
+  expect(complete).not.toHaveBeenCalled()
+  unpublished = null
+  await completion.approve('task')
+  expect(complete).toHaveBeenCalledOnce()
+})

@@ -225,14 +225,15 @@ export class TaskCompletion {
     return { preview: planned }
   }
 
-  approve(taskId: string): Promise<Task> {
+  async approve(taskId: string): Promise<Task> {
     const task = this.records.get(taskId)
     this.requireReview(task)
     if (task.workflow.completion?.state !== 'approved')
       this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
-    return this.settingsOf(task).effective.autoCompleteOnApproval.value
-      ? this.complete(taskId, true)
-      : Promise.resolve(this.records.get(taskId))
+    const completes = this.settingsOf(task).effective.autoCompleteOnApproval.value
+    // If the completion also takes what isn't the task's work, the person has to see that first. "Complete task" shows it.
+    const isPlain = completes && !(await this.preview(taskId)).warnings.length
+    return isPlain ? await this.complete(taskId, true) : this.records.get(taskId)
   }
   withdraw(taskId: string): Task {
     const task = this.records.get(taskId)

@@ -43,7 +43,7 @@ export interface WorktreeEnvsSlice {
 }
 
 /** The question before deleting a worktree whose state can't be read. */
-const UNVERIFIED: ConfirmationOptions = {
+export const UNVERIFIED: ConfirmationOptions = {
   title: 'Delete worktree?',
   description:
     'The worktree state could not be verified, so it may still contain uncommitted or unmerged work. Delete the worktree anyway? This cannot be undone.',
