@@ -345,7 +345,7 @@ test('after an undo that failed, another one can be redone', async () => {
   await files.summarize('turn')
   rmSync(path('packages/own'), { recursive: true })
   write('packages/own', 'a file in place of the folder')
-  await expect(files.revert('turn')).rejects.toThrow()
+  await expect(files.revert('turn')).rejects.toThrow('EEXIST')
   expect(read('a')).toBe(NEW)
   rmSync(path('packages/own'))
   write('packages/own/d', 'mine')

@@ -42,7 +42,7 @@ export async function executePaneAction(
       return
     case 'close':
       if (host.kind === 'detached' && host.back) await host.back()
-      else store.closeTabPane(tabId, paneId)
+      else void store.closeTabPane(tabId, paneId)
       return
     case 'toggleFullscreen':
       // In full screen, the tabs of a stack stay visible, so this may be chosen for another pane. It then ends full screen, too.

@@ -106,7 +106,7 @@ export function createAutomationCommands(
   }
   function closePanes(automationId: string): void {
     for (const { paneId, tabId } of panesOf(automationId))
-      store.closeTabPane(tabId, paneId, { undoToast: false })
+      void store.closeTabPane(tabId, paneId, { undoToast: false })
   }
   /**
    * Updates the label of each pane that shows the automation. This renames tabs as well, because their titles come from these

@@ -202,7 +202,7 @@ test('switching between agents keeps the commit pane beside them on its checkout
   expect(store.lastStepAt()).toBe(steps)
   store.focusPane(tabId, other!.id)
   await nextTick()
-  store.closeTabPane(tabId, store.activePaneId.value!)
+  void store.closeTabPane(tabId, store.activePaneId.value!)
   expect(where()).toEqual(['/trees/fix', 'first'])
 })
 
@@ -220,7 +220,7 @@ test("choosing a thread of a worktree doesn't move the panes beside it, nor what
   expect(new Set(place())).toEqual(new Set(['/shop', '/shop', '/shop', '/trees/fix']))
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
   // Once the thread is closed, the tab uses the worktree of its terminals again.
-  store.closeTabPane(tabId, thread)
+  void store.closeTabPane(tabId, thread)
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop', '/shop'], 'local'])
 })
 

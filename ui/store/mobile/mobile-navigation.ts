@@ -151,7 +151,7 @@ export function useMobileNavigation(): MobileNavigation {
       // A tab that was created on the desktop may have several panes. Only the last one closes the tab.
       closePane({ tabId, paneId }) {
         const root = appState.tabs.find(({ id }) => id === tabId)?.root ?? null
-        if (listLayoutPanes(root).length > 1) store.closeTabPane(tabId, paneId)
+        if (listLayoutPanes(root).length > 1) void store.closeTabPane(tabId, paneId)
         else void store.closeTab(tabId)
       },
     }),

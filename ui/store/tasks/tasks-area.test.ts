@@ -577,16 +577,16 @@ test('quoting the same message again continues its task draft', async () => {
   const first = await quote('> The till is locked')
   first.draft.title = 'Unlock it'
   first.draft.body += 'By noon.'
-  first.close()
+  void first.close()
   const other = await quote('> The door is open')
   expect(other.draft).toMatchObject({ title: '', body: '> The door is open\n\n' })
-  other.close()
+  void other.close()
   // The second draft only quotes text, so the first one is found.
   expect(store.state.tasks.drafts[findLeftTaskDraft(store.state, 'id:/shop')!]).toBe(first.draft)
   const again = await quote('> The till is locked')
   expect(again.draft).toMatchObject({ title: 'Unlock it', body: '> The till is locked\n\nBy noon.' })
   again.draft.body = ''
-  again.close()
+  void again.close()
   expect((await quote('> The till is locked')).draft.body).toBe('> The till is locked\n\n')
 })
 
@@ -599,7 +599,7 @@ test('a new task is empty, and an unfinished draft can be continued', async () =
   const first = await open()
   first.draft.body = 'People want to give'
   expect(findLeftTaskDraft(store.state, 'id:/shop')).toBeUndefined()
-  store.closeTabPane(store.state.activeTabId, first.paneId, { undoToast: false })
+  void store.closeTabPane(store.state.activeTabId, first.paneId, { undoToast: false })
   const second = await open()
   expect(second.draft.body).toBe('')
   expect(findLeftTaskDraft(store.state, 'id:/shop')).toBe(first.id)

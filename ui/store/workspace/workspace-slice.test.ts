@@ -100,10 +100,10 @@ test('closing a pane focuses the one that takes its space', async () => {
   store.splitTabPane(active().id, server, 'vertical')
   const below = paneIds().at(-1)!
   store.focusPane(active().id, below)
-  store.closeTabPane(active().id, below)
+  void store.closeTabPane(active().id, below)
   expect(store.activePaneId.value).toBe(server)
   store.newEmptyStackTab(active().id, server)
-  store.closeTabPane(active().id, store.activePaneId.value!)
+  void store.closeTabPane(active().id, store.activePaneId.value!)
   expect(store.activePaneId.value).toBe(server)
 })
 
@@ -112,7 +112,7 @@ test('"Undo" restores each closed pane in its place, in any order', async () => 
   store.movePaneOnTab(active().id, c, b, 'bottom')
   const tabId = active().id
   const before = active().root
-  for (const paneId of [a, b]) store.closeTabPane(tabId, paneId)
+  for (const paneId of [a, b]) void store.closeTabPane(tabId, paneId)
   const [older, newer] = toasts.shown.map(({ actions }) => actions![0]!.onClick)
   older!()
   await expect.poll(paneIds).toEqual([a, c])
@@ -181,12 +181,12 @@ test('a closed pane keeps its terminal until its toast is gone', async () => {
   const second = await openShell()
   await store.ensureTerminalPane(first)
   await store.ensureTerminalPane(second)
-  store.closeTabPane(active().id, second)
+  void store.closeTabPane(active().id, second)
   expect([paneIds(), store.activePaneId.value]).toEqual([[first], first])
   toasts.shown.at(-1)!.actions![0]!.onClick()
   await expect.poll(() => paneIds()).toEqual([first, second])
 
-  store.closeTabPane(active().id, second)
+  void store.closeTabPane(active().id, second)
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   expect(dropped).toEqual([])
   useToastQueue().toasts.value = []
@@ -213,7 +213,7 @@ test('reopening a tab that was emptied before it was closed restores its last pa
   const pane = await openShell()
   const { id } = active()
   await store.closeTab(older)
-  store.closeTabPane(id, pane)
+  void store.closeTabPane(id, pane)
   await store.closeTab(id)
   store.reopenLastClosedWorkspace()
   expect([active().id, paneIds()]).toEqual([id, [pane]])
@@ -286,7 +286,7 @@ test('closing a pane while its tab is being renamed is a separate undo step, and
   }
   const named = store.renameTab(tabId, 'Watch')
   const before = store.lastStepAt()
-  store.closeTabPane(active().id, pane!)
+  void store.closeTabPane(active().id, pane!)
   expect(store.lastStepAt()).toBeGreaterThan(before)
   const closed = store.closeTab(tabId)
   answer()
@@ -448,7 +448,7 @@ test('the shortcut that reopens tabs also reopens panes and threads', async () =
   await store.closeTab(last)
   store.closeAiThreadTabs(tabId, pane, ['t1'])
   expect(threads()).not.toContain('t1')
-  store.closeTabPane(tabId, other)
+  void store.closeTabPane(tabId, other)
 
   store.reopenLastClosedWorkspace()
   await expect.poll(() => paneIds()).toEqual([pane, other])
@@ -464,7 +464,7 @@ test('the shortcut reopens a closed pane once, even after other changes', async 
   const { tabId: last } = store.newWorkspace()
   await openShell()
   await store.closeTab(last)
-  store.closeTabPane(active().id, other)
+  void store.closeTabPane(active().id, other)
   store.renamePane(pane, 'Server')
 
   store.reopenLastClosedWorkspace()

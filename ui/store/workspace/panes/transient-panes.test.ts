@@ -35,7 +35,7 @@ test('a glance changes no tab until it is promoted, to a new tab or to the one i
   const [a, b] = [await glance('a'), await glance('b')]
   await glance('c')
   expect(JSON.stringify(store.state.tabs)).toBe(before)
-  store.closeTabPane(b!.tabId, b!.paneId)
+  void store.closeTabPane(b!.tabId, b!.paneId)
   expect(shownScripts()).toEqual(['a', 'c'])
   store.activateTab(a!.tabId)
   expect([shownScripts(), store.state.focusedTransientTabId]).toEqual([['a'], a!.tabId])
@@ -122,7 +122,7 @@ test('a task opened from the board in front is an overlay, which moves and close
   expect(await store.openTaskBoardPane('p')).toMatchObject({ paneId: board.paneId, created: false })
   expect([store.state.paneOverlays.length, store.activePaneId.value]).toEqual([0, board.paneId])
   await store.openTaskPane('p', 't3')
-  store.closeTabPane(tab, board.paneId, { undoToast: false })
+  void store.closeTabPane(tab, board.paneId, { undoToast: false })
   await Promise.resolve()
   expect([store.state.paneOverlays.length, store.state.focusedTransientTabId]).toEqual([0, null])
   remove()

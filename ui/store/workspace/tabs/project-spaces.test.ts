@@ -182,7 +182,7 @@ test('the active tab stays visible when its panes or the setting change, but is 
   store.openSpace(SHOP)
   store.focusPane(shop, server)
   await nextTick()
-  store.closeTabPane(shop, server, { undoToast: false })
+  void store.closeTabPane(shop, server, { undoToast: false })
   await nextTick()
   expect([store.activeSpace.value, shown(), state.activeTabId]).toEqual([SHOP, [shop], shop])
 
