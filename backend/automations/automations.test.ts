@@ -437,16 +437,15 @@ it.each([
   expect(run('list_automation_notifications', null).map(({ title }) => title)).toEqual(told)
 })
 it('shows an interrupted run after a restart, with its completed steps', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 100 })
   const executionId = manual(
     [
       ['one', 'setVariableAction', { name: 'x', value: '1' }],
-      ['slow', 'runShellCommandAction', { command: 'sleep 30' }],
+      ['slow', 'runShellCommandAction', { command: 'sleep 300' }],
     ],
     'start>one one>slow',
   )
-  await vi.advanceTimersByTimeAsync(2500)
-  vi.useRealTimers()
+  const stored = () => backend.database.documents.get<AutomationDebugRun>('automation-run', executionId)
+  await expect.poll(() => stored()?.steps.map(({ nodeId }) => nodeId)).toEqual(['one', 'slow'])
   // Opens the same database a second time, as if the backend had crashed.
   const later = createAutomationsService(backend, {} as never)
   const shown = await later.handlers.get_automation_debug_run!({ executionId })
