@@ -123,6 +123,8 @@ function ignoresSignal(pid: number, signal: NodeJS.Signals): boolean {
     return false
   }
 }
+/** Tells if a background program goes on when its terminal is closed, as with `nohup`. Always false, except on Linux. */
+export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 const LOOK_MS = 15

@@ -150,7 +150,7 @@ export class DeviceGate {
         (answer as { key: string }[])
           .filter(({ key }) => !holdsCommand(key))
           // Commands that were typed into a shell are private, too.
-          .map(item => ({ ...item, command: undefined }))
+          .map(item => ({ ...item, command: undefined, ending: undefined }))
       )
     const parts = [
       'projects' as const,
