@@ -4,7 +4,6 @@ import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
-import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
 import { resolveProjectFromCandidates } from '../project-target.ts'
@@ -13,7 +12,6 @@ import type { ShortcutHandlerGroup } from './types.ts'
 
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const actions = useGitActions()
-  const operations = useGitCommitActions()
   const stashes = useGitStashActions()
 
   const onProject = (find: () => Project | null, act: (project: Project) => unknown) => () => {
@@ -50,7 +48,9 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     if (!operation) return false
     const { kind, conflictedPaths } = operation
     if (verb === 'continueOperation' && (kind === 'bisect' || conflictedPaths.length)) return false
-    void operations[verb](projectId, cwd)
+    void import('@/store/git/useGitCommitActions.ts').then(({ useGitCommitActions }) =>
+      useGitCommitActions()[verb](projectId, cwd),
+    )
     return true
   }
 
