@@ -1,6 +1,7 @@
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
 import { applicationData } from './places.ts'
+import { findLoginShell } from './shells.ts'
 
 /** A script for Windows Script Host that starts a program without a console window, which the person could close by mistake. */
 const WITHOUT_CONSOLE = `var words = []
@@ -35,8 +36,7 @@ export const START_OR_SUCCESSOR = `[ -x "$0" ] && exec "$0" "$@"; exec "\${SHELL
 export function withoutTerminal(command: readonly string[], env = process.env): string[] {
   // Only a login shell has the person's full PATH.
   if (process.platform === 'darwin') {
-    const shell = /\/(bash|zsh)$/.test(env.SHELL ?? '') ? env.SHELL! : '/bin/zsh'
-    return [shell, '-lc', START_OR_SUCCESSOR, ...command]
+    return [findLoginShell(env, '/bin/zsh'), '-lc', START_OR_SUCCESSOR, ...command]
   }
   if (process.platform !== 'win32') return [...command]
   const folder = join(applicationData(), 'Orvo')

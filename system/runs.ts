@@ -2,10 +2,10 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readFileSync, readlinkSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { constants } from 'node:os'
-import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { listProcesses, isRunning, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
+import { isShellName } from './shells.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
 // it, only the program is asked (by SIGTERM, in a terminal first as by Ctrl+C), and gets time to save. Only then
@@ -123,6 +123,8 @@ function ignoresSignal(pid: number, signal: NodeJS.Signals): boolean {
     return false
   }
 }
+/** Tells if a background program goes on when its terminal is closed, as with `nohup`. Always false, except on Linux. */
+export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 const LOOK_MS = 15
@@ -138,12 +140,11 @@ async function signalAndWait(
   }
   while (pids.some(isRunning) && !isOver()) await sleep(LOOK_MS)
 }
-const SHELL = /^(ba|da|k|z)?sh$/
 function isShell({ name, pid }: Process): boolean {
-  if (SHELL.test(name)) return true
+  if (isShellName(name)) return true
   try {
     // On Linux, the name of a shell that runs a script is that of the script.
-    return SHELL.test(basename(readlinkSync(`/proc/${pid}/exe`)))
+    return isShellName(readlinkSync(`/proc/${pid}/exe`))
   } catch {
     return false
   }

@@ -2,6 +2,9 @@ import { byCommandInterpreter, findProgram, type ProgramStart } from './programs
 
 type Environment = Readonly<Record<string, string | undefined>>
 
+/** Tells if a program is a shell, by its name or path. Login shells have a hyphen before their name. */
+export const isShellName = (program: string): boolean => /(?:^|\/)-?(?:ba|da|fi|k|z)?sh$/.test(program)
+
 export function findOwnShell({ SHELL }: Environment): string {
   if (process.platform !== 'win32') return SHELL || '/bin/sh'
   // SHELL may be useless: Git's shell on Windows sets it to a path that only that shell understands.
@@ -11,11 +14,14 @@ export function findOwnShell({ SHELL }: Environment): string {
 /** Terminals on macOS use login shells, which have the PATH of newly installed tools. */
 export const terminalArguments = (): string[] => (process.platform === 'darwin' ? ['-l'] : [])
 
+/** The person's shell, if it runs the same command lines as `sh` after the start-up files of a login. Otherwise, it is `other`. */
+export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
+  SHELL && /\/(bash|zsh)$/.test(SHELL) ? SHELL : other
+
 /** Runs a command line in the person's shell. If the environment isn't that of a login yet, a login shell makes it. */
-export function byOwnShell(command: string, { SHELL }: Environment, isOfLogin = false): ProgramStart {
+export function byOwnShell(command: string, env: Environment, isOfLogin = false): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)
-  const file = SHELL && /\/(bash|zsh)$/.test(SHELL) ? SHELL : '/bin/sh'
-  return { file, args: [isOfLogin ? '-c' : '-lc', command] }
+  return { file: findLoginShell(env, '/bin/sh'), args: [isOfLogin ? '-c' : '-lc', command] }
 }
 
 /** Runs a command line in the shell that every installation of this system has. */

@@ -53,8 +53,8 @@ export function toolFiles(update: ToolCallUpdate): ToolFiles {
 }
 
 /**
- * Throws if the path isn't an ordinary file. Opening a named pipe would block until somebody opens its other end, and with it all
- * other file operations.
+ * Throws if the path is a named pipe, socket or device. Opening a pipe waits until another program opens it, too, and a few that
+ * wait block all file operations of the backend. Folders pass, because the system's own error for them is clearer.
  */
 async function checkRegular(path: string): Promise<void> {
   const found = await stat(path).catch(() => null)

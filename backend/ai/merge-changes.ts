@@ -20,11 +20,14 @@ function listEdits(from: readonly string[], to: readonly string[]): Edit[] {
 const isSame = (edit: Edit, next: Edit | undefined) =>
   edit.start === next?.start && edit.end === next.end && edit.lines.join('') === next.lines.join('')
 
-/** Matches lines with a letter or digit, also in files that are read as Latin-1. Others, such as a bracket, stand everywhere. */
+/**
+ * Matches lines with a letter or digit, also in files that are read as Latin-1. Two edits may both add a line without any, such as
+ * a closing bracket, although they have nothing to do with each other.
+ */
 const HAS_WORDS = /[\w\x80-\uffff]/
 /**
- * Tells if two edits can't both be made: they overlap, or they touch and add the same line. That happens if lines were removed and
- * came back, perhaps with others. They would stand there twice.
+ * Tells if two edits, of which `edit` begins first, can't be merged: they change the same lines, or they are next to each other and
+ * add the same line, which would then be in the file twice.
  */
 function areOpposed(edit: Edit, next: Edit): boolean {
   if (edit.end !== next.start) return edit.end > next.start

@@ -18,6 +18,7 @@ export function describeTerminal(
   // listed if a command was interrupted in it.
   const wasCutOff = session.hasLostWork && !isShown
   if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
+  const { atWork = [], lasting = [] } = (running && integrated && session.blocks) || {}
   return {
     key,
     kind: binding.kind,
@@ -28,7 +29,8 @@ export function describeTerminal(
     live: session.isAtWork,
     ...(id && { sessionId: id }),
     exitCode,
-    ...(running && integrated && { command: session.blocks?.atWork.join(', ') || undefined }),
+    ...(atWork.length && { command: atWork.join(', ') }),
+    ...(lasting.length && { ending: atWork.filter(command => !lasting.includes(command)).join(', ') }),
     ...(running && { stop: 'terminalSession' }),
   }
 }

@@ -48,8 +48,8 @@ export function describeWait({ chain, seeds }: Pick<Start, 'chain' | 'seeds'>): 
 }
 
 /**
- * The chains that last started a script or an automation, or were started by a pull request. Whatever these bring about belongs to
- * the chain. Undefined stands for a person.
+ * The chain behind the last start of each script and automation, and behind the last news of each pull request. What the script,
+ * automation or news sets off belongs to the same chain. The chain is undefined if a person was the cause.
  */
 const causes = new Map<string, { at: number; chain: AutomationChain | undefined }>()
 export const noteCause = (of: string, chain: AutomationChain | undefined): void =>
@@ -58,7 +58,10 @@ export function causeOf(of: string, withinMs = Infinity): AutomationChain | unde
   const cause = causes.get(of)
   return cause && performance.now() - cause.at < withinMs ? cause.chain : undefined
 }
-/** Lets a chain go on that became too long, because the person wants that. What follows from now on begins a new one. */
+/**
+ * Forgets a chain that became too long, after the person has allowed it to go on. What its scripts and automations set off next
+ * begins a new chain.
+ */
 export function endChain(chainId: string): void {
   overlong.delete(chainId)
   for (const [of, { chain }] of causes) if (chain?.id === chainId) causes.delete(of)

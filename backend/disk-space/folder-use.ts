@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { isPathInside } from '@shared/paths.ts'
 import { homeFolder } from '@system/places.ts'
 import { OF_AGENTS } from '@system/runs.ts'
+import { isShellName } from '@system/shells.ts'
 
 const read = (path: string): string => {
   try {
@@ -72,7 +73,6 @@ export interface Program {
 }
 /** Matches the environment of git commands that only read, such as those of Orvo itself. */
 const ONLY_LOOKS = /(^|\0)GIT_OPTIONAL_LOCKS=0/
-const SHELL = /^-?(ba|da|fi|k|z)?sh$/
 
 function listOnLinux(): Program[] {
   return list('/proc').flatMap(pid => {
@@ -81,7 +81,7 @@ function listOnLinux(): Program[] {
     const folder = readLink(`${place}/cwd`)
     const name = folder && read(`${place}/comm`).trim()
     if (!name) return []
-    const isWaiting = SHELL.test(name) && !read(`${place}/task/${pid}/children`).trim()
+    const isWaiting = isShellName(name) && !read(`${place}/task/${pid}/children`).trim()
     const environment = read(`${place}/environ`)
     if (ONLY_LOOKS.test(environment)) return []
     const open = list(`${place}/fd`).map(file => readLink(`${place}/fd/${file}`))
@@ -117,7 +117,7 @@ export function readOpenFiles(text: string): Program[] {
   const parents = new Set(programs.map(({ parent }) => parent))
   return programs.map(({ parent: _, ...program }) => ({
     ...program,
-    isWaiting: SHELL.test(program.name) && !parents.has(program.pid),
+    isWaiting: isShellName(program.name) && !parents.has(program.pid),
   }))
 }
 const LOOK_MS = 20_000

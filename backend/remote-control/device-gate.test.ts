@@ -640,7 +640,10 @@ test('scripts and automations are sent to devices without secrets, and never sto
 
 test('a device that may not run commands cannot read running ones', () => {
   allow()
-  const running = [{ key: 'shell:project:p', command: 'login secret' }, { key: 'customScript:/:run secret' }]
+  const running = [
+    { key: 'shell:project:p', command: 'login secret', ending: 'login secret' },
+    { key: 'customScript:/:run secret' },
+  ]
   expect(JSON.stringify(gate.conceal(running, 'list_activity'))).toBe('[{"key":"shell:project:p"}]')
   const status = { key: 'customScript:/:run secret' }
   expect(gate.translate('pane-status:changed', { status } as never)).toBeUndefined()

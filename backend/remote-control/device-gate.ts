@@ -13,6 +13,7 @@ import {
   type RemoteControlPermission,
   remoteControlPermissionCatalog,
 } from '@shared/remote-control/permissions.ts'
+import { WITHOUT_PLACES } from '@shared/remote-control/place-fields.ts'
 import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
 import { isOfAssistant } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -30,18 +31,6 @@ import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from '.
 import { KnownPlaces } from './known-places.ts'
 import { hasHooks } from './project-hooks.ts'
 
-/**
- * Commands whose paths aren't checked here. Some of these paths are only stored, some come from the backend itself, `read_skill`
- * reads nothing but skills, and the rest is checked by the command's own judge.
- */
-const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
-  'ensure_ai_session_view',
-  'read_skill',
-  'resolve_ai_runtime_notification',
-  'respond_ai_client_tool',
-  'save_settings',
-  'save_ui_state',
-])
 /** Matches addresses on other computers: those with a protocol, and the short form "user@host:path". */
 const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
 /** Error that the page expects when it starts. It then goes on without terminals. */
@@ -117,7 +106,7 @@ export class DeviceGate {
       throw new Error(
         `${formatMissingPermissions(missing)}. Enable them in Settings → Remote control on the desktop.`,
       )
-    if (!WITHOUT_PLACES.has(name)) await this.places.requireOpen(payload)
+    if (!(WITHOUT_PLACES as readonly string[]).includes(name)) await this.places.requireOpen(payload)
     if (right === 'git' && !this.isGranted('allowScripts')) await this.requireNoHooks(payload)
   }
   private async requireNoHooks(payload: unknown): Promise<void> {
@@ -150,7 +139,7 @@ export class DeviceGate {
         (answer as { key: string }[])
           .filter(({ key }) => !holdsCommand(key))
           // Commands that were typed into a shell are private, too.
-          .map(item => ({ ...item, command: undefined }))
+          .map(item => ({ ...item, command: undefined, ending: undefined }))
       )
     const parts = [
       'projects' as const,

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { PLACE_FIELDS, type PlaceKind } from '@shared/remote-control/place-fields.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { toRealPath } from '@system/places.ts'
 import { whenAnswering } from '../answering-folders.ts'
@@ -11,32 +12,17 @@ import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { readBrowsingFolder, requireBrowsable } from './browsing-folder.ts'
 
-/** Names of fields that contain the path of a folder. */
-const FOLDERS = new Set([
-  'assignedCwds',
-  'checkoutPath',
-  'cwd',
-  'envRootPath',
-  'parentDir',
-  'projectCwd',
-  'projectRoot',
-  'projectRootPath',
-  'roots',
-  'worktreePath',
-  'worktreePaths',
-])
-/** Names of fields that contain the path of a file. It is usually relative to a folder that another field contains. */
-const FILES = new Set(['path', 'paths', 'previousPath'])
-/** Name of the field that contains the folder of a worktree. If that folder no longer exists, the path does no harm. */
-const ENVIRONMENT = 'envId'
-/** Name of the field that contains the id of a project. The command works in that project's folder. */
-const PROJECT = 'projectId'
+const KINDS: ReadonlyMap<string, PlaceKind> = new Map(Object.entries(PLACE_FIELDS))
 
-type Named = readonly [field: string, value: string]
-function* listPlaces(value: unknown, field = ''): Generator<Named> {
+interface Place {
+  field: string
+  kind: PlaceKind
+  value: string
+}
+function* listPlaces(value: unknown, field = ''): Generator<Place> {
   if (typeof value === 'string') {
-    if (value && (field === ENVIRONMENT || field === PROJECT || FOLDERS.has(field) || FILES.has(field)))
-      yield [field, value]
+    const kind = KINDS.get(field)
+    if (value && kind) yield { field, kind, value }
   } else if (Array.isArray(value)) for (const one of value) yield* listPlaces(one, field)
   else if (isPlainRecord(value)) {
     // Leaves out the text of an editor, which is only shown.
@@ -78,24 +64,25 @@ export class KnownPlaces {
     return open.some(folder => isPathInside(real, folder) || isPathInside(repository, folder))
   }
 
-  private async isAllowed(field: string, value: string): Promise<boolean> {
-    if (field === PROJECT) {
+  private async isAllowed({ field, kind, value }: Place): Promise<boolean> {
+    if (kind === 'project') {
       const project = listProjects(this.backend.database.documents).find(({ id }) => id === value)
       return !project || (await this.isOpen(project.path))
     }
-    if (field === ENVIRONMENT) {
+    if (kind === 'worktree') {
       const path = worktreePathOfEnvId(value)
+      // The path of a worktree that no longer exists does no harm.
       return !path || (await isGone(path)) || (await this.isOpen(path))
     }
     // Pages send this setting along when they make a worktree. Only the computer itself can change it.
     const { gitWorktreeParentDirectory } = readSettings(this.backend.database.documents)
     if (field === 'parentDir' && value === gitWorktreeParentDirectory) return true
-    const isRelative = FILES.has(field) && !isAbsolute(value)
+    const isRelative = kind === 'file' && !isAbsolute(value)
     return isRelative ? !value.split(/[/\\]/).includes('..') : await this.isOpen(value)
   }
   /** Throws if a command would work in a place that devices may not use. */
   async requireOpen(payload: unknown): Promise<void> {
-    for (const [field, value] of listPlaces(payload))
-      if (!(await this.isAllowed(field, value))) throw new Error('This folder is not open to paired devices.')
+    for (const place of listPlaces(payload))
+      if (!(await this.isAllowed(place))) throw new Error('This folder is not open to paired devices.')
   }
 }

@@ -175,6 +175,31 @@ test('a shell without marks is listed as running while a command runs, and in th
   expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
 })
 
+test.runIf(process.platform === 'linux')(
+  'a job goes on after closing only if it is not listed as ending',
+  async () => {
+    const prompts = countPrompts(true)
+    await attach('a', shell())
+    await expect.poll(prompts).toBe(1)
+    const run = (data: string) =>
+      handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${data}\r` })
+    const wait = (name: string) => `${WAIT.slice(0, -1)}; touch "$HOME/${name}"'`
+    const [lasting, ending] = [`nohup ${wait('lasting')} &`, `${wait('ending')} &`]
+    await run(lasting)
+    await expect.poll(prompts).toBe(2)
+    await expect
+      .poll(() => service.listActivity!())
+      .toMatchObject([{ live: true, command: lasting, ending: '' }])
+    await run(ending)
+    await expect.poll(prompts).toBe(3)
+    expect(service.listActivity!()).toMatchObject([{ command: `${lasting}, ${ending}`, ending }])
+    await service.close!()
+    goOn()
+    await expect.poll(() => readdirSync(folder)).toContain('lasting')
+    expect(readdirSync(folder)).not.toContain('ending')
+  },
+)
+
 test('after a restart, a terminal in a pane is listed before the pane is shown', async () => {
   await attach('a', shell())
   await attach('b', { ...shell(), instanceId: '2' })

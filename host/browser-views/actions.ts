@@ -82,7 +82,7 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
     await waitForLoad(guest)
   } catch (error) {
     const { message } = error as Error
-    // The navigation was replaced by another one, or became a download.
+    // The browser also reports ERR_ABORTED if the page went on to another URL, or if the URL is a download. Neither is a failure.
     if (!message.includes('ERR_ABORTED')) throw new Error(`Failed to load ${url}: ${message}`)
   }
 }

@@ -12,7 +12,7 @@ export interface ReadCommitGraph {
   limit: number
 }
 
-/** Names under which a repository may have its main branch, the likeliest first. */
+/** Refs that may be the main branch. If several exist, the first of them is. */
 export const MAIN_REFS = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
 
 /**

@@ -2,6 +2,7 @@ import type { BlockStreamPatch, BlockStreamSnapshot, TerminalBlock } from '@shar
 import { EMPTY_LINE, readPromptSubmission, TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import type { OutputRing } from '../output-ring.ts'
 import { isRunning } from '@system/processes.ts'
+import { survivesTerminal } from '@system/runs.ts'
 import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
@@ -52,6 +53,10 @@ export class ShellBlocks {
     const { jobs, running } = this.tracker
     const left = [running, ...jobs.filter(({ pid }) => isRunning(pid))]
     return [...new Set(left.flatMap(one => one?.command || []))]
+  }
+  /** Those of the commands at work that go on when the terminal is closed. */
+  get lasting(): string[] {
+    return this.tracker.jobs.filter(({ pid }) => survivesTerminal(pid)).map(({ command }) => command)
   }
   get hasRunCommands(): boolean {
     return this.tracker.hasRunCommands

@@ -26,7 +26,10 @@ export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> 
   return () => registry
 }
 
-/** Shortcut handlers of a terminal. They return false if there is nothing to do. */
+/**
+ * What shortcuts and agents can use of a terminal's pane. If the function for a shortcut returns false, it has done nothing, and the
+ * program in the terminal gets the key.
+ */
 export interface TerminalPaneHandle {
   clear: () => boolean
   edit: () => boolean

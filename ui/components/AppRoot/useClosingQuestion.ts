@@ -31,8 +31,11 @@ export function useClosingQuestion(store: Velmora): void {
     const listed = invokeBackend('list_activity').then(
       items =>
         items
-          .filter(({ live }) => live)
-          .map(item => ({ key: item.task?.taskId ?? item.key, name: nameOf(item) })),
+          .filter(({ displayStatus, ending, live }) => live && (displayStatus === 'running' || ending !== ''))
+          .map(item => ({
+            key: item.task?.taskId ?? item.key,
+            name: nameOf({ ...item, command: item.ending || item.command }),
+          })),
       () => (app.hasBackend ? null : []),
     )
     return Promise.race([listed, late])

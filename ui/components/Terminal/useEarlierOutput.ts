@@ -1,4 +1,5 @@
 import { nextTick, type Ref, ref, watch } from 'vue'
+import { state } from '@/store/app/state.ts'
 import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
 /** Lines that the terminal keeps while it shows earlier output. Few outputs are longer. */
@@ -30,6 +31,11 @@ export function useEarlierOutput(
       onCleanup(() => listener?.dispose())
     },
     { immediate: true },
+  )
+  // Lines that were cut at the lower limit are only in the backend, and the terminal now seems to have room for all.
+  watch(
+    () => state.settings.terminalScrollbackLines,
+    (lines, before) => lines > before && refillTerminal(),
   )
   watch(connectionPhase, phase => {
     if (phase !== 'live' || !isFilling) return

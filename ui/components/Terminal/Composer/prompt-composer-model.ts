@@ -81,11 +81,14 @@ interface PromptComposerOptions {
   onError: (error: unknown) => void
 }
 
-/** Time limit for the shell to report its line. It never does if the person uses our key for something else. */
+/**
+ * Time limit for the shell to report the line at its prompt. Orvo asks for it by a key (`TELL_LINE`), and gets no answer if the
+ * person's shell settings use that key for something else.
+ */
 const ANSWER_MS = 5000
 /**
- * Panes whose draft was shown or replaced since this window was opened. The draft of any other pane may be a text from before the
- * last restart, which the person hasn't seen again.
+ * Ids of panes whose draft the person has seen or changed since this window was opened. In any other pane, the draft may still be
+ * from the previous window, and newly typed text must not be appended to it.
  */
 const seen = new Set<string>()
 /** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */

@@ -58,8 +58,6 @@ export interface TerminalEmulator extends TerminalSearch {
   /** Sends text unchanged. Returns null if no program is running that could read it. */
   writeTerminalData: (text: string) => string | null
   sendTerminalInput: (text: string) => void
-  /** Clears the screen and loads the output from the backend again. */
-  clearTerminal: () => void
   /** Loads the output from the backend again, and keeps the current content until then. */
   refillTerminal: () => void
   /** Returns whether the terminal took the focus. */
@@ -329,11 +327,6 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     writeTerminalData,
     sendTerminalInput,
     refillTerminal: view.resync,
-    clearTerminal() {
-      host.reset()
-      resetFindings()
-      view.resync()
-    },
     focusTerminal,
     autoFocusTerminal,
     async copySelection() {
