@@ -222,6 +222,35 @@ test('a conflict is resolved in the editor, and the merge is completed', async (
   await page.getByText('No changes').waitFor()
 })
 
+test('what is selected in a diff is copied and sent whole, also where it was scrolled out of view', async () => {
+  const lines = Array.from({ length: 400 }, (_, i) => `line ${i}`)
+  write('many.txt', lines.join('\n'))
+  const line = (n: number) => page.locator('[data-diff-code]').getByText(`line ${n}`, { exact: true })
+  const copied = () => page.evaluate(() => window.sidecar!.clipboard.readText())
+  await line(2).click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  await expect.poll(copied).toBe(lines.join('\n'))
+
+  // Pressing selected text would drag it, so clear the selection first.
+  await line(2).click()
+  const from = await line(2).boundingBox()
+  await page.mouse.move(from!.x + 1, from!.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(from!.x + 60, from!.y + 40, { steps: 4 })
+  await page.mouse.wheel(0, 20_000)
+  await line(399).waitFor()
+  const to = await line(390).boundingBox()
+  await page.mouse.move(to!.x + 400, to!.y + 8, { steps: 4 })
+  await page.mouse.up()
+  await page.keyboard.press('Control+c')
+  await expect.poll(copied).toBe(lines.slice(2, 391).join('\n'))
+  await line(390).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy with location' }).click()
+  const sent = lines.slice(2, 391).map(text => `+${text}`)
+  await expect.poll(copied).toBe(`many.txt lines 3-391 (new)\n\n${sent.join('\n')}`)
+})
+
 test('in a narrow pane a selected file opens over the list', async () => {
   await page.setViewportSize({ width: 1100, height: 700 })
   write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))

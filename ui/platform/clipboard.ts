@@ -34,6 +34,18 @@ export async function copyText(
   if (successTitle) useToastQueue().add({ title: successTitle, icon: 'i-lucide-clipboard-check' })
   return true
 }
+/**
+ * Returns the selected text as Ctrl+C copies it. The page contains only a part of a long diff or thread; such views answer `copy`
+ * events with the whole text.
+ */
+export function readSelectedText(): string {
+  const selection = getSelection()
+  if (!selection?.anchorNode || selection.isCollapsed) return ''
+  const clipboardData = new DataTransfer()
+  const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
+  const isAnswered = !selection.anchorNode.dispatchEvent(event)
+  return isAnswered ? clipboardData.getData('text/plain') : selection.toString()
+}
 export async function readClipboardText(): Promise<string> {
   if (!hasBackend()) return pageClipboard().readText()
   return (await getActivePlatformAdapter().clipboard.readText()) ?? ''

@@ -26,6 +26,8 @@ export function usePaneSelectionCapture(options: {
   root: () => HTMLElement | null | undefined
   /** Describes where the text is, such as a file and its lines. Null if that is unknown. */
   buildLocator: (range: Range) => ContextLocator | null
+  /** Returns the selected text from the records, as the page may contain only a part of it. Null if the page has it all. */
+  readText?: (range: Range, selected: string) => string | null
   origin?: () => Partial<ContextOrigin>
   closeDialog?: () => void
 }): SelectionSource {
@@ -48,7 +50,9 @@ export function usePaneSelectionCapture(options: {
     const plain = selected.toString()
     const locator = plain.trim() ? buildLocator(range) : null
     if (!locator) return null
-    const text = locator.kind === 'gitDiff' ? diffSelectionText(range, plain, element) : plain
+    const text =
+      options.readText?.(range, plain) ??
+      (locator.kind === 'gitDiff' ? diffSelectionText(range, plain, element) : plain)
     held = range.cloneRange()
     return { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }

@@ -265,6 +265,7 @@ export function useDiffScrollAnchor(options: {
     bottomIndex,
     /** Index of the last row that the floating header covers. */
     coveredIndex: () => rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT - 1),
+    firstIndex: first,
     visibleRows,
     visibleTop,
     handleScroll,

@@ -70,6 +70,14 @@ function selectionAttributeRange(
   return first === null || last === null ? null : { start: first, end: last }
 }
 
+/** A line as a patch has it, with its place. */
+export interface MarkedDiffLine {
+  path: string | null
+  sign: string | null
+  text: string
+  line: number
+  side: 'old' | 'new'
+}
 export interface SelectedDiffLine {
   line: number
   side: 'old' | 'new' | null
@@ -105,6 +113,12 @@ export function diffSelectionText(range: Range, selected: string, root?: Root): 
     sign: line.getAttribute('data-context-sign'),
     text: (codeOf(line).textContent ?? '').replace(/^\u{a0}$/u, ''),
   }))
+  return signDiffLines(lines, selected)
+}
+export function signDiffLines(
+  lines: readonly Pick<MarkedDiffLine, 'path' | 'sign' | 'text'>[],
+  selected: string,
+): string {
   const isPart = lines.length === 1 && lines[0]!.text.trim() !== selected.trim()
   if (!lines.length || isPart || lines.some(({ sign }) => sign === null)) return selected
   return lines
@@ -138,8 +152,14 @@ export function gitDiffSelectionContext(
   hints: { path?: string; previousPath?: string; commitSha?: string | null } = {},
   root?: Root,
 ): Extract<ContextLocator, { kind: 'gitDiff' }> | null {
-  const lines = diffSelectionLines(range, root)
   const path = hints.path ?? selectionBoundaryAttribute(range, 'start', 'data-context-path', root)
+  return locateDiffLines(diffSelectionLines(range, root), { ...hints, path })
+}
+export function locateDiffLines(
+  lines: readonly Pick<SelectedDiffLine, 'line' | 'side'>[],
+  hints: { path?: string | null; previousPath?: string; commitSha?: string | null },
+): Extract<ContextLocator, { kind: 'gitDiff' }> | null {
+  const { path } = hints
   if (!lines.length || !path) return null
   const sides = new Set(lines.flatMap(({ side }) => (side ? [side] : [])))
   const [only] = sides

@@ -1,0 +1,155 @@
+import { until, useEventListener } from '@vueuse/core'
+import { computed, type ComputedRef, nextTick, type Ref, shallowRef, watch } from 'vue'
+import type { MarkedDiffLine } from '@/model/ai/transcript/selection-locators.ts'
+import type { DiffLineView, DiffVirtualRow } from '@/model/git/diff-types.ts'
+import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
+import type { DiffViewerRows } from './useDiffViewerRows.ts'
+
+interface DrawnRow {
+  index: number
+  row: DiffVirtualRow
+}
+interface SelectedLine extends MarkedDiffLine {
+  /** The selected part of the line. Only the first and the last one can be selected in part. */
+  part: string
+}
+const CODE = '[data-diff-code]'
+
+/** Returns the part of a line's text that lies in the selection. */
+function readPart(range: Range, code: Element): string {
+  const part = document.createRange()
+  part.selectNodeContents(code)
+  if (part.compareBoundaryPoints(Range.START_TO_START, range) < 0)
+    part.setStart(range.startContainer, range.startOffset)
+  if (part.compareBoundaryPoints(Range.END_TO_END, range) > 0)
+    part.setEnd(range.endContainer, range.endOffset)
+  return part.toString()
+}
+
+/**
+ * The selected text of a diff. Only rows near the visible part exist in the page, so the text comes from the diff itself. The rows
+ * in which the selection begins and ends stay in the page, however far away they are, as the browser would move its ends.
+ */
+export function useDiffSelection(options: {
+  list: Readonly<Ref<HTMLElement | null>>
+  viewer: DiffViewerRows
+  anchor: DiffScrollAnchor
+  /** The side of a split diff that can be selected, or undefined for both. */
+  column: Ref<string | undefined>
+  loadAll: () => void
+}): {
+  drawn: ComputedRef<DrawnRow[]>
+  /** Place of the first drawn row. */
+  top: ComputedRef<number>
+  /** The lines of a selection; null if it begins or ends outside of the diff. */
+  listLines: (range: Range) => SelectedLine[] | null
+  copy: (event: ClipboardEvent) => void
+  selectAll: () => Promise<void>
+} {
+  const { anchor, column, list, viewer } = options
+  const { rows } = viewer
+  const ends = shallowRef<readonly number[]>([])
+  const drawn = computed(() => {
+    const first = anchor.firstIndex.value
+    const near = anchor.visibleRows.value.map((row, i) => ({ row, index: first + i }))
+    const far = [...new Set(ends.value)].toSorted((a, b) => a - b)
+    const draw = (index: number) => ({ row: rows.value.rowAt(index)!, index })
+    return [
+      ...far.filter(index => index < first).map(draw),
+      ...near,
+      ...far.filter(index => index >= first + near.length).map(draw),
+    ]
+  })
+  const top = computed(() => {
+    const above = drawn.value.filter(({ index }) => index < anchor.firstIndex.value)
+    return above.reduce((left, { row }) => left - row.size, anchor.visibleTop.value)
+  })
+
+  const findElement = (index: number) =>
+    list.value?.querySelector(`[data-row-id="${CSS.escape(rows.value.rowAt(index)!.rowId)}"]`)
+  /** Index of the row that contains a node; −1 if none does. */
+  function findRow(node: Node | null): number {
+    const element = node instanceof Element ? node : node?.parentElement
+    const id = element?.closest<HTMLElement>('[data-row-id]')?.dataset.rowId
+    if (id === undefined || !list.value?.contains(element!)) return -1
+    return drawn.value.find(({ row }) => row.rowId === id)?.index ?? -1
+  }
+  useEventListener(document, 'selectionchange', () => {
+    const { anchorNode = null, focusNode = null, isCollapsed = true } = getSelection() ?? {}
+    const now = isCollapsed ? [] : [anchorNode, focusNode].map(findRow).filter(index => index >= 0)
+    if (now.join() !== ends.value.join()) ends.value = now
+  })
+  watch(
+    rows,
+    (now, before) => {
+      // The page keeps each element for the same row id, and the selection stays in its elements. So follow the ids, not the texts.
+      const follow = (index: number) => {
+        const { fileKey, rowId } = before.rowAt(index)!
+        const moved = (now.fileHeaderIndex.get(fileKey) ?? 0) - (before.fileHeaderIndex.get(fileKey) ?? 0)
+        return now.findNear(rowId, index + moved, MAX_DISTANCE)
+      }
+      if (ends.value.length) ends.value = ends.value.map(follow).filter(index => index >= 0)
+    },
+    { flush: 'sync' },
+  )
+
+  function listLines(range: Range): SelectedLine[] | null {
+    const [first, last] = [findRow(range.startContainer), findRow(range.endContainer)]
+    if (first < 0 || last < 0) return null
+    const lines: SelectedLine[] = []
+    for (let index = first; index <= last; index++) {
+      const row = rows.value.rowAt(index)!
+      if (row.kind !== 'unified' && row.kind !== 'split') continue
+      const element = index === first || index === last ? findElement(index) : null
+      const add = (view: DiffLineView | null, side: 'old' | 'new', code: string) => {
+        if (!view) return
+        const { kind, text, newNumber, oldNumber } = view.line
+        const found = text && element?.querySelector(code)
+        lines.push({
+          path: row.path,
+          sign: { added: '+', removed: '-', context: ' ' }[kind],
+          text,
+          part: found ? readPart(range, found) : text,
+          line: (side === 'old' ? oldNumber : newNumber)!,
+          side,
+        })
+      }
+      if (row.kind === 'unified') add(row, row.line.newNumber === null ? 'old' : 'new', CODE)
+      else
+        for (const side of ['old', 'new'] as const)
+          if (!column.value || column.value === side)
+            add(side === 'old' ? row.left : row.right, side, `[data-diff-column="${side}"] ${CODE}`)
+    }
+    return lines
+  }
+  const isLoading = () => rows.value.findOther(({ kind }) => kind === 'placeholder') >= 0
+
+  return {
+    drawn,
+    top,
+    listLines,
+    copy(event) {
+      const [first, last] = ends.value.toSorted((a, b) => a - b)
+      if (first === undefined || last === undefined) return
+      // The browser copies what is all in the page, also with comments between the lines.
+      const count = drawn.value.filter(({ index }) => index >= first && index <= last).length
+      const lines = count > last - first ? null : listLines(getSelection()!.getRangeAt(0))
+      if (!lines) return
+      event.preventDefault()
+      event.clipboardData!.setData('text/plain', lines.map(({ part }) => part).join('\n'))
+    },
+    async selectAll() {
+      while (isLoading()) {
+        // When a file changes, requests for others are dropped, so repeat them.
+        options.loadAll()
+        await until(rows).changed()
+      }
+      if (!rows.value.length) return
+      ends.value = [0, rows.value.length - 1]
+      await nextTick()
+      // The first row is a header and the last one a gap. In a line, the selection would shrink when its colours arrive.
+      const [from, to] = ends.value.map(findElement)
+      if (from && to) getSelection()?.setBaseAndExtent(from, 0, to, 0)
+    },
+  }
+}
