@@ -413,6 +413,13 @@ test("a task's pull request publishes no unfinished commits of the branch on whi
   expect(git(cwd, 'branch', '--remotes', '--contains', 'redesign')).toBe('')
   const warnings = [expect.stringContaining('“WIP: my redesign”')]
   expect(await preview('createBranch')).toMatchObject({ refusal: null, warnings })
+  // An approval alone doesn't agree to that, also where it completes the task.
+  await backend.invoke('update_task_overrides', { taskId, patch: { autoCompleteOnApproval: true } })
+  const review = { taskId, status: 'humanReview', beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', review)
+  const approved = await backend.invoke('approve_task_review', { taskId })
+  expect(approved.workflow.completion).toEqual({ state: 'approved' })
+  expect(git(cwd, 'branch', '--remotes', '--contains', 'redesign')).toBe('')
   git(cwd, 'switch', '--quiet', 'main')
 })
 
@@ -527,48 +534,96 @@ test("an action that the forge carried out isn't reported as failed if its respo
   })
 })
 
-test('after a squash at the forge every place says that work has arrived, before and after a pull, and later work has not', async () => {
+/** Merges the work of a worktree by a pull request. */
+const atForge =
+  (method: 'squash' | 'rebase', base = 'main') =>
+  async (path: string, head: string): Promise<void> => {
+    const draft = { base, head, title: head, body: '', draft: false, reviewers: [] }
+    const { pullRequest } = await backend.invoke('create_pull_request', { cwd: path, draft })
+    const { number, repoFullName } = pullRequest.summary
+    const headSha = git(path, 'rev-parse', 'HEAD')
+    const request = { method, commitTitle: head, commitMessage: '', headSha, deleteBranch: true }
+    await backend.invoke('merge_pull_request', { cwd: seeded.busy, repoFullName, number, request })
+  }
+
+test.each([
+  ['squash', atForge('squash')],
+  ['rebase', atForge('rebase')],
+  [
+    'merge here',
+    async (worktreePath: string) => {
+      const merge = { projectCwd: seeded.busy, worktreePath, targetBranch: 'main', message: 'Merge' }
+      await backend.invoke('merge_git_worktree', { ...merge, keepWorktree: true, autoStageAll: true })
+    },
+  ],
+])(
+  'after a %s every place says that work has arrived, before and after a pull and a change of its lines, and later work has not',
+  async (kind, merge) => {
+    const cwd = seeded.busy
+    await backend.invoke('add_project', { path: cwd })
+    const name = `by-${kind.replace(' ', '-')}`
+    const made = { cwd, threadId: null, nameHint: name, parentDir: null, targetBranch: 'main' }
+    const { branch, path } = await backend.invoke('create_git_worktree', made)
+    await backend.invoke('scan_disk', { worktreePaths: [path] })
+    const commit = (folder: string, text: string) => {
+      writeFileSync(join(folder, name), `first\n${text}\nlast\n`)
+      git(folder, 'add', '--all')
+      git(folder, 'commit', '--quiet', '--message', text)
+    }
+    const ask = async () => {
+      const headSha = git(path, 'rev-parse', 'HEAD')
+      const place = { projectCwd: cwd, worktreePath: path }
+      const [{ commits, files }, isLeft, question, { unmergedTotal, verdict }] = await Promise.all([
+        backend.invoke('get_git_worktree_merge_preview', { ...place, targetBranch: 'main' }),
+        backend.invoke('has_unmerged_git_work', { cwd, headSha, targetBranch: 'main', worktreePath: path }),
+        backend.invoke('get_git_worktree_delete_confirmation', place),
+        backend.invoke('get_disk_worktree_review', { path }),
+      ])
+      return {
+        threadAndPane: [commits.length, files.length],
+        task: isLeft,
+        question: question !== null,
+        diskSpace: [unmergedTotal, verdict],
+      }
+    }
+    const missing = (commits: number) => ({
+      threadAndPane: [commits, 1],
+      task: true,
+      question: true,
+      diskSpace: [commits, 'unmerged'],
+    })
+    const arrived = { threadAndPane: [0, 0], task: false, question: false, diskSpace: [0, 'safe'] }
+    commit(path, 'one')
+    commit(path, 'two')
+    expect(await ask()).toEqual(missing(2))
+    await merge(path, branch!)
+    await expect.poll(ask).toEqual(arrived)
+    await backend.invoke('pull_git_repository', { cwd, limit: 1 })
+    commit(cwd, 'somebody else')
+    expect(await ask()).toEqual(arrived)
+    commit(path, 'three')
+    expect(await ask()).toEqual(missing(1))
+    // Without this push, the next row's pull would have to merge.
+    await backend.invoke('push_git_repository', { cwd, limit: 1 })
+  },
+)
+
+test('work whose pull request went into another branch has arrived', async () => {
   const cwd = seeded.busy
   await backend.invoke('add_project', { path: cwd })
-  const name = 'by-squash'
-  const made = { cwd, threadId: null, nameHint: name, parentDir: null, targetBranch: 'main' }
+  git(join(seeded.sample.root, 'acme/busy.git'), 'branch', 'next', 'main')
+  await backend.invoke('fetch_git_repository', { cwd, limit: 1 })
+  const made = { cwd, threadId: null, nameHint: 'elsewhere', parentDir: null, targetBranch: 'main' }
   const { branch, path } = await backend.invoke('create_git_worktree', made)
-  const commit = (folder: string, text: string) => {
-    writeFileSync(join(folder, name), `first\n${text}\nlast\n`)
-    git(folder, 'add', '--all')
-    git(folder, 'commit', '--quiet', '--message', text)
-    return git(folder, 'rev-parse', 'HEAD')
+  writeFileSync(join(path, 'elsewhere'), 'one\n')
+  git(path, 'add', '--all')
+  git(path, 'commit', '--quiet', '--message', 'one')
+  await atForge('squash', 'next')(path, branch!)
+  const read = async () => {
+    const known = await backend.invoke('list_git_worktrees', { cwd })
+    const { headSha, targetBranch } = known.find(worktree => worktree.path === path)!
+    const work = { cwd, headSha: headSha!, targetBranch, worktreePath: path }
+    return { isLeft: await backend.invoke('has_unmerged_git_work', work), targetBranch }
   }
-  const ask = async () => {
-    const headSha = git(path, 'rev-parse', 'HEAD')
-    const place = { projectCwd: cwd, worktreePath: path }
-    const [{ commits, files }, isLeft, question] = await Promise.all([
-      backend.invoke('get_git_worktree_merge_preview', { ...place, targetBranch: 'main' }),
-      backend.invoke('has_unmerged_git_work', { cwd, headSha, targetBranch: 'main', worktreePath: path }),
-      backend.invoke('get_git_worktree_delete_confirmation', place),
-    ])
-    return [commits.length, files.length, isLeft, question !== null]
-  }
-  commit(path, 'one')
-  const headSha = commit(path, 'two')
-  expect(await ask()).toEqual([2, 1, true, true])
-
-  const draft = { base: 'main', head: branch!, title: name, body: '', draft: false, reviewers: [] }
-  const { pullRequest } = await backend.invoke('create_pull_request', { cwd: path, draft })
-  const { number, repoFullName } = pullRequest.summary
-  const request = {
-    method: 'squash' as const,
-    commitTitle: name,
-    commitMessage: '',
-    headSha,
-    deleteBranch: true,
-  }
-  await backend.invoke('merge_pull_request', { cwd, repoFullName, number, request })
-  const arrived = [0, 0, false, false]
-  await expect.poll(ask).toEqual(arrived)
-  await backend.invoke('pull_git_repository', { cwd, limit: 1 })
-  commit(cwd, 'somebody else')
-  expect(await ask()).toEqual(arrived)
-  commit(path, 'three')
-  expect(await ask()).toEqual([1, 1, true, true])
+  await expect.poll(read).toEqual({ isLeft: false, targetBranch: 'next' })
 })

@@ -54,6 +54,13 @@ export function keepPullRequestDetail({ pullRequests }: State, key: string, deta
     })
   }
 }
+/** Updates a pull request in the statuses of its branches. After its merge, later commits of a branch need a new one. */
+export function updateBranchStatuses({ pullRequests }: State, detail: PullRequestDetail): void {
+  const { fetchedAtMs, summary: pullRequest } = detail
+  for (const [key, status] of Object.entries(pullRequests.branchStatusesByKey))
+    if (status.pullRequest?.htmlUrl === pullRequest.htmlUrl)
+      keepNewer(pullRequests.branchStatusesByKey, key, { ...status, pullRequest, fetchedAtMs })
+}
 /** Caches a list. It keeps `unresolvedThreads` of the former list, which only the details of an opened pull request contain. */
 export function keepPullRequestList({ pullRequests }: State, key: string, list: PullRequestList): void {
   const before = pullRequests.listsByKey[key]?.pullRequests ?? []

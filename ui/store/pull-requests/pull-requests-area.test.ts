@@ -4,6 +4,7 @@ import { summarizeReactions } from '@shared/pull-requests/reactions.ts'
 import { conversationKey } from '@shared/pull-requests/unsent-comments.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pullRequestKey } from '@/model/app/keys.ts'
+import { openPullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -77,6 +78,16 @@ test('a change shows in all lists of two projects with the same repository, and 
   expect(store.getPullRequest(copy, pull)!.summary.title).toBe('Pay by phone')
   backend.emit('git:pull-request', detail(3, { summary: summary({ merged: true, state: 'closed' }) }))
   expect(shown()).toEqual([[], []])
+})
+
+test("a branch's pull request is known to be merged although no pane shows it", async () => {
+  const status = { ...origin, branch: 'pay', pullRequest: summary({ headRef: 'pay' }), fetchedAtMs: 1 }
+  backend.answers.get_git_branch_pr_status = () => status
+  await store.refreshBranchPrStatus(shop, '/shop', 'pay')
+  const open = () => openPullRequestOfBranch(page.state, shop, 'pay')?.number
+  expect(open()).toBe(7)
+  backend.emit('git:pull-request', detail(2, { summary: summary({ merged: true, state: 'closed' }) }))
+  expect(open()).toBeUndefined()
 })
 
 test('pull requests of one number in a fork and its original are kept apart', async () => {

@@ -10,6 +10,7 @@ import {
   keepPullRequestList,
   projectsOfRepo,
   pullRequestKeys,
+  updateBranchStatuses,
 } from '@/model/pull-requests/cache-updates.ts'
 import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
 import { refreshPullRequestTabLabels } from '@/model/pull-requests/tab-labels.ts'
@@ -54,6 +55,7 @@ export function createPullRequestUpdates(
     const keys = pullRequestKeys(pullId, detailsByKey, pullRequests.loadingDetailKeys)
     const heads = new Map(keys.map(key => [key, detailsByKey[key]?.headSha]))
     for (const key of keys) keepPullRequestDetail(state, key, detail)
+    updateBranchStatuses(state, detail)
     refreshPullRequestTabLabels(state, detail)
     for (const demand of listPaneDemands()) {
       if (demand.pullId !== pullId) continue

@@ -39,12 +39,12 @@ export function useWorktreePullRequest(
     { immediate: true },
   )
 
-  // Load the branch's pull request when the thread is opened, as it may have been created before.
+  // Load the branch's pull request when the thread is opened, as it may have been created or merged elsewhere.
   watch(
     () => (repos.value[target()?.projectId ?? ''] ? branch.value : null),
     async shown => {
       const { projectId, worktreePath } = target() ?? {}
-      if (!shown || !projectId || !worktreePath || number.value !== null) return
+      if (!shown || !projectId || !worktreePath) return
       const { usePullRequests } = await import('@/store/pull-requests/pull-requests-area.ts')
       await usePullRequests().refreshBranchPrStatus(projectId, worktreePath, shown)
     },
