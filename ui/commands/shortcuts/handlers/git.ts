@@ -4,16 +4,17 @@ import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
-import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
 import { resolveProjectFromCandidates } from '../project-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
+/** Loads the operations with the first use of one, because the first window needs none of them. */
+const loadOperations = async () => (await import('@/store/git/useGitCommitActions.ts')).useGitCommitActions()
+
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const actions = useGitActions()
-  const operations = useGitCommitActions()
   const stashes = useGitStashActions()
 
   const onProject = (find: () => Project | null, act: (project: Project) => unknown) => () => {
@@ -50,7 +51,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     if (!operation) return false
     const { kind, conflictedPaths } = operation
     if (verb === 'continueOperation' && (kind === 'bisect' || conflictedPaths.length)) return false
-    void operations[verb](projectId, cwd)
+    void loadOperations().then(operations => operations[verb](projectId, cwd))
     return true
   }
 
@@ -102,9 +103,11 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       void actions.pushWorktree(projectId, worktreePath)
       return true
     },
-    undoLastGitCommit: inCheckout(operations.undoLastCommit),
-    amendLastGitCommit: inCheckout(operations.amendLastCommit),
-    amendLastGitCommitMessage: inCheckout(operations.openAmendMessageDialog),
+    undoLastGitCommit: inCheckout(async (...place) => (await loadOperations()).undoLastCommit(...place)),
+    amendLastGitCommit: inCheckout(async (...place) => (await loadOperations()).amendLastCommit(...place)),
+    amendLastGitCommitMessage: inCheckout(async (...place) =>
+      (await loadOperations()).openAmendMessageDialog(...place),
+    ),
     openGitStashDialog: inCheckout(store.openGitStashDialog),
     popLatestGitStash: inCheckout(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),

@@ -1,10 +1,8 @@
 import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
-import { pluralizeCount } from '@shared/count-text.ts'
-import type { ComposerDraft, UndoChoice, UndoneFiles } from '@shared/ai/session-records.ts'
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { countSaid } from '@/model/ai/prompt/count-said.ts'
 import { mergeDrafts } from '@/model/ai/prompt/merge-drafts.ts'
-import { fileChangeDisplayPath } from '@/model/ai/transcript/file-changes.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -12,10 +10,6 @@ import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
-import { askAboutFiles } from './undo-question.ts'
-
-/** Id of the toast that offers to redo undone changes. The toast is removed once they are redone. */
-export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
 
 /**
  * How many earlier texts are remembered for an unsaved draft. After so many failed saves there is no connection, so the backend
@@ -73,25 +67,6 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
     unsavedDrafts.delete(session.threadId)
     ai.updateAiSessionComposer(key, mergeDrafts(before, draft, stands))
   }
-  function tellUndone(key: string, turnId: string, { left, restored }: UndoneFiles): void {
-    const session = state.aiSessions[key]
-    if (!session) return
-    const { cwd, threadId } = session
-    const names = left.map(path => fileChangeDisplayPath(path, cwd)).join(', ')
-    const rest = names && `Left as ${left.length > 1 ? 'they are' : 'it is'}: ${names}`
-    if (!restored) return void useToastQueue().add({ title: 'Nothing was undone', description: rest })
-    session.turns = session.turns.map(turn =>
-      turn.id === turnId && turn.fileChanges
-        ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
-        : turn,
-    )
-    showUndoToast({
-      id: undoneChangesToast(turnId),
-      title: 'Changes undone',
-      description: `${pluralizeCount(restored, 'file')} as before the turn. ${rest}`.trim(),
-      undo: () => invokeBackend('redo_turn_files', { threadId, turnId }),
-    })
-  }
   return {
     updateAiSessionComposer(key, change) {
       const session = state.aiSessions[key]
@@ -147,24 +122,11 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       else ai.flushSnapshot(session)
     },
     async revertTurnFiles(key, turnId) {
-      const session = state.aiSessions[key]
-      const changes = session?.turns.find(({ id }) => id === turnId)?.fileChanges
-      if (!session || !changes || changes.reverted || reverting.has(turnId)) return
-      const files = changes.fileList.map(({ path, oldText }) => ({ path, oldText }))
-      const { cwd, threadId } = session
-      const choices: UndoChoice[] = []
-      const revert = () => invokeBackend('revert_turn_files', { cwd, files, threadId, turnId, choices })
+      if (reverting.has(turnId)) return
       reverting.add(turnId)
       try {
-        let undone = await revert()
-        // A file that changes while the question is open is asked about again.
-        while (undone.unclear.length) {
-          const chosen = await askAboutFiles({ cwd, threadId, turnId, files: undone.unclear })
-          if (!chosen) return
-          choices.push(...chosen)
-          undone = await revert()
-        }
-        tellUndone(key, turnId, undone)
+        const { undoTurn } = await import('./undo-turn.ts')
+        await undoTurn({ state, key, turnId, showUndoToast })
       } catch (error) {
         console.error('[ai-session] revert_turn_files failed:', error)
         throw error
