@@ -82,6 +82,7 @@ function prepare({ sql }: Database) {
     fields: sql.prepare('SELECT fields, details FROM ai_thread WHERE id = ?'),
     turns: sql.prepare('SELECT body FROM ai_turn WHERE thread = ? ORDER BY n').pluck(),
     turnsBefore: sql.prepare('SELECT body FROM ai_turn_before WHERE thread = ? ORDER BY n').pluck(),
+    numberedTurns: sql.prepare('SELECT n, body FROM ai_turn WHERE thread = ?'),
     moveTurns: sql.prepare(
       'INSERT INTO ai_turn (thread, n, body) SELECT thread, n, body FROM ai_turn_before WHERE thread = ?',
     ),
@@ -171,13 +172,28 @@ export class ThreadStore {
     const { threadId } = view
     this.database().transaction(() => {
       const { statements } = this
-      if (statements.moveTurns.run(threadId).changes) statements.dropMovedTurns.run(threadId)
+      this.adoptFormerTurns(threadId)
       statements.putThread.run(threadId, JSON.stringify(fields), JSON.stringify(details))
       statements.putSummary.run(threadId, JSON.stringify(summary))
       for (const [n, turn] of turns.entries())
         if (rows[n] !== turn) statements.putTurn.run(threadId, n, JSON.stringify(turn))
       if (rows.length > turns.length) statements.dropTurns.run(threadId, turns.length)
       statements.dropPatches.run(threadId)
+    })
+  }
+  private adoptFormerTurns(id: string): void {
+    const { moveTurns, dropMovedTurns } = this.statements
+    if (moveTurns.run(id).changes) dropMovedTurns.run(id)
+  }
+  /** Changes the paths of moved folders in the turns of a thread. */
+  renameFolders(id: string, rename: (text: string) => string): void {
+    this.database().transaction(() => {
+      this.adoptFormerTurns(id)
+      const { numberedTurns, putTurn } = this.statements
+      for (const { n, body } of numberedTurns.all(id) as { n: number; body: string }[]) {
+        const renamed = rename(body)
+        if (renamed !== body) putTurn.run(id, n, renamed)
+      }
     })
   }
   saveSummary(summary: AiThreadSummary, details: ThreadDetails): void {

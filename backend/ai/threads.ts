@@ -14,7 +14,7 @@ import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { UnsentPrompt } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { type FolderMoves, moveRecords } from '@shared/moved-folders.ts'
+import { type FolderMoves, moveRecords, renameFolders } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { homeFolder, toRealPath } from '@system/places.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
@@ -432,8 +432,8 @@ export class Threads {
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
   /**
-   * Follows folders that were moved. What is stored has the new paths already. Threads in memory get them here, and the agents that
-   * run at an old path are ended.
+   * Follows folders that were moved. Threads in memory and the stored turns get the new paths here, and the agents that run at an
+   * old path are ended. Everything else that is stored has the new paths already.
    */
   async followMoves(moves: FolderMoves): Promise<void> {
     const move = moveRecords(moves)
@@ -447,10 +447,16 @@ export class Threads {
     })
     const ends = left.map(thread => thread.leaveFolder())
     const folders = Object.values(moves)
+    const rename = renameFolders(moves)
     for (const summary of this.listSummaries()) {
       const places = [summary.cwd, summary.projectRootPath]
       if (!places.some(path => path && folders.some(folder => isPathInside(path, folder)))) continue
       this.tellSummary(summary)
+      this.store.renameFolders(summary.threadId, rename)
+      // Each item is moved by itself, so that only those that name a moved folder are sent to the page.
+      this.open.get(summary.threadId)?.record.change(view => {
+        view.turns = view.turns.map(({ items, ...turn }) => ({ ...move(turn), items: items.map(move) }))
+      })
       // Lets other work run between two threads, because there may be thousands.
       await nextRound()
     }

@@ -8,6 +8,7 @@ import type {
   TerminalsEvents,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
+import type { moveRecords } from '@shared/moved-folders.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import {
   deriveDisplayStatus,
@@ -406,6 +407,13 @@ export class TerminalSession {
   }
   private emitLater(kind: ShellIntegrationKind, value?: string): void {
     this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value))
+  }
+
+  /** Follows folders that were moved. The shell itself goes on naming the old path until it changes its folder. */
+  followMoves(move: ReturnType<typeof moveRecords>): void {
+    const { binding, cwd, liveCwd, told } = this
+    Object.assign(this, move({ binding, cwd, liveCwd }))
+    this.told = { ...told, real: move(told.real) }
   }
 
   /** Asks the system if a command is running and for the current folder, for a shell that doesn't report them itself. */

@@ -3,6 +3,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -483,6 +484,20 @@ test('the next shell starts in the last folder of the previous one, or in the pr
   rmSync(inside, { recursive: true })
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   expect(await cwd()).toBe(folder)
+})
+
+test('a shell in a folder that was renamed is known to be at its new place', async () => {
+  const [shop, store] = [join(folder, 'shop'), join(folder, 'store')]
+  mkdirSync(shop)
+  const drawn = countPrompts()
+  await attach('a', { ...shell(), cwd: shop })
+  await expect.poll(drawn).toBe(1)
+  renameSync(shop, store)
+  service.followMoves({ [shop]: store })
+  // Bash goes on naming the old folder.
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
+  await expect.poll(drawn).toBe(2)
+  expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: store }])
 })
 
 test('a shell writes ~ for a home folder behind a link', async () => {

@@ -546,10 +546,7 @@ export function createTerminalsService(
     },
     followMoves(moves) {
       const move = moveRecords(moves)
-      for (const session of sessions.values()) {
-        const { binding, cwd, liveCwd } = session
-        Object.assign(session, move({ binding, cwd, liveCwd }))
-      }
+      for (const session of sessions.values()) session.followMoves(move)
     },
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))

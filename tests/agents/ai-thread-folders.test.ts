@@ -8,7 +8,7 @@ import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { quoteWord } from '@system/shells.ts'
 import { toRealPath } from '@system/places.ts'
-import { backend, folder, project } from '../support/agent-project.ts'
+import { backend, folder, project, restart } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 const git = (...args: string[]) =>
@@ -162,6 +162,10 @@ test('a thread follows its worktree', async () => {
 })
 
 test('what belongs to a renamed project follows it: agents, unsent prompts, terminals and dashboards', async () => {
+  const stored = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  await stored.send('edit NOTES.md first')
+  await stored.idle()
+  await restart('SIGTERM')
   await backend.invoke('add_project', { path: project })
   const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
@@ -174,6 +178,8 @@ test('what belongs to a renamed project follows it: agents, unsent prompts, term
   await backend.invoke('ensure_terminal_pane', { request: { paneId, binding } })
   const fields = { name: 'Day', icon: '', attachedProjectId: null, activeEnvByProject: null }
   await backend.invoke('upsert_dashboard', { ...fields, dashboardId: null, root: pane })
+  await thread.send('edit NOTES.md second')
+  await thread.idle()
   await thread.send('long')
   await thread.until(({ status }) => status === 'streaming')
 
@@ -190,7 +196,16 @@ test('what belongs to a renamed project follows it: agents, unsent prompts, term
   expect((await thread.until(({ status }) => status === 'error')).error).toContain('folder was moved')
   await thread.send('edit NOTES.md here')
   expect(await thread.idle()).toMatchObject({ cwd: moved, error: null })
-  expect([existsSync(project), readFileSync(join(moved, 'NOTES.md'), 'utf8')]).toEqual([false, 'here\n'])
+  expect([existsSync(project), readFileSync(join(moved, 'NOTES.md'), 'utf8')]).toEqual([
+    false,
+    'first\nsecond\nhere\n',
+  ])
+  // The files of earlier turns are found at their new place, also in a thread that nobody has opened since.
+  for (const { threadId } of [thread, stored]) {
+    const client = await ThreadClient.open(backend, { threadId, cwd: moved })
+    const { turns } = await client.until(view => !JSON.stringify(view.turns).includes(`"${project}/`))
+    expect(JSON.stringify(turns)).toContain(`"${join(moved, 'NOTES.md')}"`)
+  }
 })
 
 test('threads of a deleted worktree continue together in a new one, even if they are just starting', async () => {

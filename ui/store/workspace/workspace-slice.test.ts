@@ -335,14 +335,14 @@ test('a terminal keeps its number when tabs are reordered', async () => {
   expect(panes.map(store.getPaneTitle)).toEqual(names)
 })
 
-test('git panes are named after their checkout, in any order of opening', async () => {
+test('git panes are named after their checkout and the current name of their project', async () => {
   const { id, path } = store.state.data.projects[0]!
   const panes: string[] = []
   for (const cwd of ['/trees/login', path]) {
-    const binding = createGitCommitBinding(id, cwd, 'Git · p')
+    const binding = createGitCommitBinding(id, cwd, 'Git · former name')
     panes.push((await store.openPane({ binding, placement: { mode: 'newTab' } }))!.paneId)
   }
-  expect(panes.map(store.getPaneTitle)).toEqual(['Git · p · login', 'Git · p'])
+  expect(panes.map(store.getPaneTitle)).toEqual(['Git · /p · login', 'Git · /p'])
 })
 
 test('a dashboard opens with the current names of its terminals', async () => {

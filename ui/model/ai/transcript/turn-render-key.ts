@@ -26,7 +26,7 @@ function itemKey(item: AiTurnItem): string {
         call.success ?? '',
         outputLength(call.output),
       ]
-      return `c${[...known, ...counts, call.kind ?? '', call.locations?.length ?? 0, flag(call.streaming)].join(':')}`
+      return `c${[...known, ...counts, call.kind ?? '', call.locations?.length ?? 0, call.locations?.[0]?.path ?? '', flag(call.streaming)].join(':')}`
     }
     case 'plan-snapshot':
       return `p${item.snapshot.entries.map(({ status }) => status[0]).join('')}`
@@ -46,7 +46,9 @@ function itemKey(item: AiTurnItem): string {
  * comparison cheap.
  */
 export function turnRenderKey(turn: AiTurn): string {
-  const changes = turn.fileChanges ? (turn.fileChanges.reverted ? 2 : 1) : 0
+  const { fileChanges } = turn
+  // The paths change when the project's folder was renamed.
+  const changes = fileChanges && [flag(fileChanges.reverted), ...fileChanges.fileList.map(({ path }) => path)]
   return [
     turn.role,
     JSON.stringify(turn.author),

@@ -37,12 +37,13 @@ const liveTitles: LiveTitles = {
     const worktree = worktreeNameOf(state, binding)
     return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
   },
-  // The worktree's name distinguishes this pane from that of the project's own folder.
-  gitCommit(binding, state) {
-    const project = state.data.projects.find(({ id }) => id === binding.projectId)
-    return project && project.path !== binding.cwd
-      ? `${getBindingTitle(binding, () => null)} · ${worktreeName(state, binding.cwd)}`
-      : null
+  // The stored label has the project's former name if its folder was renamed, or another project is called the same by now. The
+  // worktree's name distinguishes this pane from that of the project's own folder.
+  gitCommit({ projectId, cwd }, state) {
+    const project = state.data.projects.find(({ id }) => id === projectId)
+    if (!project) return null
+    const title = `Git · ${project.name}`
+    return project.path === cwd ? title : `${title} · ${worktreeName(state, cwd)}`
   },
   // With the stored label, all threads of a project would have the same title.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,

@@ -258,7 +258,7 @@ test('tabs in a list have distinct descriptions, and those of other spaces name 
     await store.openPane({ binding, placement: { mode: 'newTab' } })
   }
   store.activateTab(first!)
-  const blog = listTabs(store).filter(({ label }) => label === 'Git · blog')
+  const blog = listTabs(store).filter(({ label }) => label === 'Git · /blog')
   expect(blog.map(({ description }) => description)).toEqual(['/blog: tab 1', '/blog: tab 2'])
   const own = listTabs(store).filter(({ id }) => shown().includes(id))
   expect(own.map(({ description }) => description)).toEqual([undefined, undefined])
