@@ -295,8 +295,8 @@ export class Guest implements GuestPage {
   }
   /** Asks before the host replaces a page whose service worker may answer the request, which `mayLoad` then never sees. */
   private async mayLeave(): Promise<boolean> {
-    // An open dialog stops the page, which then can't answer.
-    if (this.dialog !== null || !(await this.hasWorker())) return true
+    // A page that has crashed can't answer, nor can one that an open dialog stops.
+    if (this.current.lost || this.dialog !== null || !(await this.hasWorker())) return true
     return (this.mayGo = await this.mayEnd())
   }
   private async mayEnd(): Promise<boolean> {
