@@ -192,10 +192,12 @@ test('an agent splits the changes into commits, which are created and undone', a
 })
 
 test('a conflict is resolved in the editor, and the merge is completed', async () => {
-  git('checkout', '-qb', 'sale')
-  write('price.txt', 'apples 1\npears 1\n')
-  git('commit', '-qam', 'Sale')
-  git('checkout', '-q', 'main')
+  // The branch grows in a worktree of its own. With a switch here and back, the window could still show the other branch.
+  const other = join(app.folder, 'sale')
+  git('worktree', 'add', '-q', '-b', 'sale', other)
+  writeFileSync(join(other, 'price.txt'), 'apples 1\npears 1\n')
+  git('-C', other, 'commit', '-qam', 'Sale')
+  git('worktree', 'remove', other)
   write('price.txt', 'apples 1\npears 5\n')
   git('commit', '-qam', 'Dearer pears')
 
