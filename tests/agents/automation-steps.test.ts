@@ -139,7 +139,7 @@ test('steps after an agent in a new worktree work there, and leave the person’
 })
 
 test('a conversation in a worktree, and a task, have their automations work there', async () => {
-  const command = `pwd >> '${join(folder, 'places')}'`
+  const command = `pwd >> "${join(folder, 'places')}"`
   const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
   const graph = graphOf(event, ['runShellCommandAction', { command }])
   const automation = { id: 'a', projectId, name: 'Watch', enabled: true, graph, updatedAt: '' }
@@ -180,7 +180,7 @@ test.each([
 ])('a run that is stopped during a %s publishes nothing afterwards', async (operation, hook) => {
   const began = join(folder, 'began')
   const file = join(project, '.git/hooks', hook)
-  writeFileSync(file, `#!/bin/sh\necho $$ > '${began}'\nexec sleep 5\n`, { mode: 0o755 })
+  writeFileSync(file, `#!/bin/sh\necho $$ > "${began}"\nexec sleep 5\n`, { mode: 0o755 })
   const run = await start(...publish)
   const readId = () => (existsSync(began) ? readFileSync(began, 'utf8').trim() : '')
   await expect.poll(readId).not.toBe('')
