@@ -32,7 +32,7 @@ export class SessionOptions {
   level: string | null = null
   private sessionId = ''
   private findPrice: FindPrice = () => null
-  /** The permission mode in which the agent asks first. Undefined if Orvo knows none. */
+  /** Permission mode in which the agent asks first. Undefined if Orvo knows none. */
   private asking: string | undefined
   /** Options that Orvo has changed, each with its value before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
@@ -93,7 +93,7 @@ export class SessionOptions {
     this.tell(this.list)
   }
 
-  /** True if the agent asks by the rules with which it was started, and for nothing else. */
+  /** True if the agent has no permission mode for asking, and asks as the configuration says with which it was started. */
   get asksByRules(): boolean {
     return this.asking === ASKS_BY_RULES
   }

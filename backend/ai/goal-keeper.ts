@@ -14,7 +14,7 @@ export class GoalKeeper {
     private readonly record: ThreadRecord,
     private readonly maxRetries: () => number,
     private readonly ask: (text: string, notes: string) => void,
-    /** Tells if something runs in the background that will wake the agent. */
+    /** Tells if a background command or a monitor will prompt the agent again. */
     private readonly runsOn: () => boolean,
   ) {}
 
@@ -61,7 +61,7 @@ export class GoalKeeper {
     if (next.status === 'blocked' || next.status === 'paused') this.askPerson(next)
     if (!next.waits) this.remind()
   }
-  /** Shows the thread among those that need the person. */
+  /** Lists the thread under those that wait for the person. */
   private askPerson({ detail, objective }: ThreadGoal): void {
     const step = {
       id: randomUUID(),
@@ -71,7 +71,7 @@ export class GoalKeeper {
     }
     this.record.change(view => (view.nextStep ??= step))
   }
-  /** Called when something in the background has ended. */
+  /** Called when a background command has ended. */
   wake(): void {
     if (this.active?.waits && !this.runsOn()) this.remind()
   }

@@ -21,8 +21,8 @@ const isSame = (edit: Edit, next: Edit | undefined) =>
   edit.start === next?.start && edit.end === next.end && edit.lines.join('') === next.lines.join('')
 
 /**
- * Matches lines with a letter or digit, also in files that are read as Latin-1. Two edits may both add a line without any, such as
- * a closing bracket, although they have nothing to do with each other.
+ * Matches lines with a letter or digit, also in files that are read as Latin-1. Lines without any, such as a closing bracket, are
+ * often added by two unrelated edits.
  */
 const HAS_WORDS = /[\w\x80-\uffff]/
 /**

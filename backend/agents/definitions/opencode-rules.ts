@@ -10,7 +10,7 @@ export interface OpenCodeSettings {
   agent?: Record<string, { permission?: Permission }>
 }
 
-/** OpenCode's names for what the rules of custom agents are about. */
+/** OpenCode's permissions for each kind of tool in a custom agent's rules. */
 const NAMES = {
   read: ['read', 'glob', 'grep', 'list'],
   edit: ['edit'],
@@ -18,7 +18,7 @@ const NAMES = {
   web: ['webfetch', 'websearch'],
 } as const
 
-/** Tells if a name in OpenCode's settings stands for a permission. It may have wildcards. */
+/** Tells if a name in OpenCode's settings, which may have wildcards, matches a permission. */
 function isFor(name: string, permission: string): boolean {
   const pattern = name
     .replace(/[.+^${}()|[\]\\]/g, '\\$&')
@@ -27,8 +27,8 @@ function isFor(name: string, permission: string): boolean {
   return new RegExp(`^${pattern}$`).test(permission)
 }
 /**
- * Returns the person's settings for a permission, but with "ask" in place of "allow". Of the patterns that fit, OpenCode takes the
- * last one, so they keep their order.
+ * Returns the person's settings for a permission, but with "ask" in place of "allow". OpenCode applies the last matching pattern,
+ * so the patterns keep their order.
  */
 function askInstead(permission: string, given: readonly (Permission | undefined)[]): Record<string, Action> {
   const found = new Map<string, Action>([['*', 'ask']])
@@ -56,20 +56,22 @@ export function rulesForOpenCode(
   )
   const all: [string, AgentToolRule][] = rules.withoutSkills ? [...tools, ['skill', 'off']] : tools
   const toPermission = (...given: (Permission | undefined)[]): Permission => ({
-    // OpenCode would drop a single word for everything, because it can't be joined with the rules below.
+    // A single word for all permissions ("permission": "ask") becomes the pattern "*", because OpenCode would drop the word when it
+    // merges the rules below.
     ...(typeof given.at(-1) === 'string' && { '*': given.at(-1) as Action }),
     ...Object.fromEntries(
       all.flatMap(([name, rule]) => {
-        // What is allowed is left to the person's own settings.
+        // Tools that the rules allow follow the person's own settings, which may be stricter.
         if (rule === 'allow') return []
-        // A name that the settings don't have comes after all that they have, and so it takes precedence.
+        // OpenCode applies the last matching name. "bash" would keep its place in the person's settings, but "bas?" is new there,
+        // so it comes last.
         const last = `${name.slice(0, -1)}?`
         return [[last, rule === 'off' ? 'deny' : askInstead(name, given)]]
       }),
     ),
     ...Object.fromEntries(
       servers.flatMap(({ name }): [string, Action][] => {
-        // For Orvo's own tools, the agent always has to ask. Orvo then checks the rule for each call.
+        // Orvo's own tools always need a permission request, because Orvo checks the rule for each call then.
         const rule = name.startsWith(OWN_SERVER) ? 'ask' : permissionLevel(rules.mcp, name)
         return rule === 'allow' ? [] : [[`${name}_*`, rule === 'off' ? 'deny' : 'ask']]
       }),

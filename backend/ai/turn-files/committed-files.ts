@@ -4,11 +4,11 @@ import { findCommit, findRepository, writeEmptyTree } from '../../git/repository
 import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { type FileState, MAX_KEPT, NOT_KEPT, toFileState } from './file-state.ts'
 
-/** A repository, and the commit that was checked out there when a turn began. */
+/** Root folder of a repository, and the commit that was checked out there when a turn began. */
 export interface Checkout {
   root: string
   commit: string
-  /** Names of the files and folders that git ignored then. A folder's name ends with a slash. */
+  /** Files and folders that git ignored when the turn began. A folder's name ends with a slash. */
   ignored?: string[]
 }
 
@@ -38,7 +38,7 @@ export async function listChangedFiles({ root, commit, ignored = [] }: Checkout)
   const added = await runGit(root, OTHERS)
   const wasIgnored = new Set(ignored)
   const names = splitNames(changed + added).filter(
-    // A name with a slash at its end is another repository.
+    // Git lists a nested repository by its folder, with a slash at the end.
     name => !name.endsWith('/') && !namesAround(name).some(around => wasIgnored.has(around)),
   )
   return [...new Set(names)].map(name => join(root, name)).filter(path => toRealPath(path) === path)
@@ -50,7 +50,7 @@ export async function readCommittedFile({ root, commit }: Checkout, path: string
   const [type] = (await runGit(root, ['ls-tree', commit, '--', name])).split(' ')
   if (!type) return toFileState(null)
   const read = ['cat-file', '--filters', `${commit}:${name}`]
-  // Of a link, git keeps the name of its target.
+  // For a link, git stores the path of its target, which isn't a file's content.
   const bytes = type.startsWith('100')
     ? await runGitBytes(root, read, { maxOutput: MAX_KEPT }).catch(() => null)
     : null

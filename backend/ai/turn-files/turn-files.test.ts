@@ -23,7 +23,7 @@ const namesOf = (undone: UndoneFiles) =>
   undone.unclear
     .map(file => `${relative(root, file.path)}${file.isUnreported ? ' (not reported)' : ''}`)
     .toSorted()
-/** Undoes a turn, and puts back or leaves all files about which the person is asked. Returns their names. */
+/** Undoes a turn, and restores either all or none of the files about which the person is asked. Returns their names. */
 async function undo(putsBack: boolean, by: TurnFiles = files): Promise<string[]> {
   const first = await by.revert('turn')
   const choices = first.unclear.map(({ path, seen }) => ({ path, seen, putsBack }))
@@ -43,7 +43,7 @@ const format = (...names: string[]) => {
   for (const name of names) write(name, read(name).replace(/^/gm, '  '))
 }
 
-/** What happens during a turn, and the files about which an undo asks, because others may have written there. */
+/** Changes during a turn, each with the files about which an undo has to ask, because somebody else may have written there. */
 const TURNS: Record<string, [work: () => void, asked?: string[]]> = {
   'some lines are edited': [() => editPart('a')],
   'an edit is reported only after it was written': [
