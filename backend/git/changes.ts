@@ -15,7 +15,7 @@ interface InFolder {
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
-  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is staged. */
+  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is staged. */
   shown?: Readonly<Record<string, string>>
 }
 interface OnePath extends SomeChanges {
@@ -58,7 +58,7 @@ async function requireShown(root: string, paths: readonly string[], shown: Which
       throw new GitError(`${path} has changed since it was shown. Look at it again.`)
 }
 
-/** Returns the submodules that were left out of "Stage all", because they only stayed behind. */
+/** Stages changes. "Stage all" leaves out submodules that are only outdated, and returns these. */
 async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<string[]> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
@@ -182,7 +182,7 @@ export interface CommitChanges extends SomeChanges {
   autoStageAll: boolean
   branch?: string | null
 }
-/** Returns the submodules that were left out, because they only stayed behind when their repository was moved. */
+/** Commits changes. Returns the submodules that were left out, because they are only outdated. */
 export async function commitChanges(request: CommitChanges): Promise<string[]> {
   const { cwd, message, noVerify, autoStageAll, branch, only, shown } = request
   const { root } = await requireRepository(cwd)

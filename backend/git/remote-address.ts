@@ -1,4 +1,4 @@
-/** Hosts that are only used by git, each with the host of the forge's website. */
+/** Hosts that only answer git, each with the host of the forge's website. */
 const ALIASES: Record<string, string> = {
   'ssh.github.com': 'github.com',
   'altssh.gitlab.com': 'gitlab.com',
@@ -24,7 +24,7 @@ export function parseRemoteUrl(url: string): RemoteAddress | null {
     .replace(/^\/+|\/+$/g, '')
     .replace(/\.git$/, '')
   const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
-  // Organizations at Azure DevOps once had hosts of their own, which still work.
+  // Azure DevOps once gave each organization a host of its own, and these addresses still work.
   const organization = /^([\w-]+)\.visualstudio\.com$/.exec(known)?.[1]
   if (organization && path)
     return { host: 'dev.azure.com', path: `${organization}/${path.replace(/^DefaultCollection\//, '')}` }

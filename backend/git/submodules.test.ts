@@ -29,7 +29,7 @@ test('"Commit all" leaves out a submodule that only a pull has left behind', asy
   const older = committed()
   lib.write('a', 'b')
   const newer = lib.commit('newer').trim()
-  // Pulls a commit in which a colleague has updated the submodule.
+  // A pull brings a commit in which a colleague has updated the submodule.
   repo.git('switch', '-qc', 'theirs')
   repo.git('update-index', '--cacheinfo', `160000,${newer},lib`)
   repo.git('commit', '-qm', 'update lib')

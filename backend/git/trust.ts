@@ -82,7 +82,7 @@ export function trustRepository(folder: string): void {
     writeFileSync(record, link)
   }
 }
-/** Tells if a folder belongs to a repository that the person trusted when the folder was at another place. A copy doesn't. */
+/** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
   const link = join(to, '.git')
   if (endsSearch(link)) return existsSync(recordOf(link, join(from, '.git')))

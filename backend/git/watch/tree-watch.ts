@@ -227,7 +227,7 @@ export class TreeWatch {
     for (const folder of this.watchers.keys()) if (!isKept(folder)) this.forget(folder)
     this.lookToo()
   }
-  /** Looks for changes now and then, because the system doesn't report all changes. */
+  /** Also compares the files at intervals, because the system doesn't report changes in every folder any more. */
   private lookToo(): void {
     if (this.endLooks) return
     const read = () => readWorktreeKey(this.repository.root).catch(() => null)

@@ -25,7 +25,7 @@ const squash = () => {
   repo.commit('squashed')
 }
 const rebase = () => void repo.git('cherry-pick', 'main..work')
-/** Makes a merge at a remote, which nobody has pulled yet. */
+/** Merges at a remote. The local branch doesn't have that merge yet. */
 const atRemote = (merge: () => void) => () => {
   merge()
   repo.git('update-ref', 'refs/remotes/origin/main', 'main')

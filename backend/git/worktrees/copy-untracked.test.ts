@@ -93,7 +93,7 @@ test('a file that git would commit with the work is not copied', async () => {
     total: 2,
     unignored: ['app/main.ts', 'secret.json'],
   })
-  // The worktree doesn't have this line yet, because it isn't committed.
+  // This line isn't committed, so the worktree doesn't have it.
   appendFileSync(join(cwd, '.gitignore'), 'secret.json\n')
   const { missing, reason } = await copyUntracked({ cwd, folder: target, patterns })
   expect([missing, reason]).toEqual([['app/main.ts', 'secret.json'], expect.stringContaining('.gitignore')])

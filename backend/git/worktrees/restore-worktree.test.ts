@@ -18,7 +18,7 @@ beforeEach(() => {
 afterEach(() => repo.remove())
 
 const idOf = (name: string) => repo.git('rev-parse', name).trim()
-/** Makes a worktree with a commit, lets it reach other places, and removes the worktree. */
+/** Creates a worktree with a commit, passes its branch to `spread`, which may push or merge it, and removes the worktree. */
 async function leave(spread: (branch: string) => void, onlyIfSaved = true) {
   const { path, branch } = await addWorktree({
     cwd,
@@ -72,7 +72,7 @@ test('merged work goes on from the newest target branch that has it, before anyb
   })
   expect([base, repo.git('-C', path, 'rev-parse', 'HEAD').trim()]).toEqual(['main', merged])
 
-  // Only the forge has the merge so far.
+  // The merge is now only at the forge, and wasn't fetched.
   repo.git('update-ref', '-d', 'refs/remotes/origin/main')
   repo.git('update-ref', 'refs/orvo/pull/3', head)
   await noteArrived({ cwd, head, branch: 'main' })

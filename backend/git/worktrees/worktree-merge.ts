@@ -84,8 +84,9 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
 }
 
 /**
- * Refuses a merge that would bring back what the person has taken back on the target branch, by amending, resetting or rebasing it
- * after the worktree was created from it. Null if nothing would return. A commit also returns if only its message was changed.
+ * Returns the reason to refuse a merge that would bring back commits which the person has removed from the target branch, by
+ * amending, resetting or rebasing it after the worktree was created. Null if there are none. A commit also returns if only its
+ * message was changed.
  */
 export async function findTakenBack(
   worktreePath: string,
@@ -210,7 +211,7 @@ async function prepareMerge(request: WrittenMerge) {
   if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
-  // A merge of what has arrived by a squash or at the remote would bring the same commits a second time.
+  // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
   const returning = await findTakenBack(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)

@@ -277,7 +277,7 @@ test('work that was squash-merged into its target is not lost with its worktree'
   git('commit', '-qm', 'squashed')
   commit(cwd, 'other', 'later work')
   expect(await countLost()).toBe(0)
-  // It has arrived, and stays in the history.
+  // The fix was merged before, so it stays merged after its revert on main.
   git('revert', '--no-edit', 'HEAD~')
   expect(await countLost()).toBe(0)
 })
