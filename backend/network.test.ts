@@ -30,7 +30,7 @@ afterEach(() => {
   for (const server of open.splice(0)) server.close()
 })
 
-/** A proxy that leads to one server, whatever host is asked for. */
+/** Proxy that connects to the given server, whatever host is requested. */
 async function openProxy(server: Server): Promise<{ url: string; asked: string[] }> {
   const asked: string[] = []
   const proxy = await listen(createServer())

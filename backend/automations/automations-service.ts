@@ -37,7 +37,7 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
-/** How often the person is told about an automation that starts by itself and keeps failing. */
+/** Time between two notifications about an automation that starts by itself and keeps failing. */
 const FAILURE_MS = 60 * 60_000
 
 /**
@@ -133,7 +133,10 @@ export function createAutomationsService(
         .map(({ executionId }) => ({ automation, executionId })),
     )
   const toldAt = new Map<string, number>()
-  /** Tells the person that a run has failed, unless that was told about its automation within the given time. */
+  /**
+   * Notifies the person that a run has failed, unless the last such notification about this automation is more recent than
+   * `withinMs`.
+   */
   function tellFailure(automation: Automation, { error, executionId }: AutomationDebugRun, withinMs: number) {
     const { id } = automation
     if (performance.now() - (toldAt.get(id) ?? -Infinity) < withinMs) return
@@ -172,7 +175,7 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  /** Returns the worktree of the conversation that a run is about. Its steps work there, and not in the project's folder. */
+  /** Returns the worktree of the thread that has triggered a run. The run's steps work there, and not in the project's folder. */
   async function findWorktree(
     { projectId }: Automation,
     { thread }: Record<string, unknown>,
@@ -181,7 +184,7 @@ export function createAutomationsService(
     const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
     if (!project || !folder || folder === project.path) return undefined
     const isInside = isPathInside(folder, project.path)
-    // Outside of a repository, there are no worktrees to list.
+    // `list_git_worktrees` fails outside of a repository.
     if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined
     const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
     const worktree = worktrees.find(({ path }) => isPathInside(folder, path))

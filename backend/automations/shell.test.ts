@@ -58,7 +58,7 @@ describe.each([
     // The command has no terminal from which it could read.
     ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
     ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
-    // A server in the background isn't waited for.
+    // The command ends without waiting for a background process, such as a server.
     ['(sleep 5; echo late) & echo soon', { stdout: 'soon\n' }],
   ])('%j', async (command, result) => {
     expect(await run(command)).toMatchObject(result)

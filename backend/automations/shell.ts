@@ -13,7 +13,7 @@ export const keepEnd = (output: string, length = output.length): string =>
     ? output
     : `[Orvo has kept only the last megabyte of this output.]\n${output.slice(-MAX_OUTPUT)}`
 const KILL_MS = 2000
-/** How long output is still read after a command has exited. */
+/** Time to read the last output after a command has exited. */
 const LAST_WORDS_MS = 300
 
 export interface ShellResult {
@@ -60,7 +60,8 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
     const settle = (exitCode: number | null) =>
       resolve({ stdout: keepEnd(output.stdout), stderr: keepEnd(output.stderr), exitCode })
     child.once('close', settle)
-    // A server in the background keeps the outputs open. They are still read, because it would fail otherwise.
+    // Background processes keep the outputs open, so "close" may never come. Their output is still read, because a server would
+    // fail otherwise.
     child.once('exit', exitCode => setTimeout(settle, LAST_WORDS_MS, exitCode))
   })
   return {

@@ -3,7 +3,7 @@ import type { ForgeTerminology } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import type { PullRequestFacts } from './forges/forge.ts'
 
-/** Whether the forge says that a pull request has conflicts. Some only say that it can't be merged now. */
+/** Whether a pull request certainly has conflicts. Some forges only report that it can't be merged now. */
 export const hasConflicts = ({ mergeable, mergeableState }: PullRequestFacts['detail']): boolean =>
   mergeableState === 'dirty' || (mergeable === false && mergeableState !== 'unmergeable')
 

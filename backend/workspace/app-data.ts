@@ -126,7 +126,9 @@ function showIn<T extends object>(make: (record: T, place: string | null) => T) 
   }
 }
 const showProject = showIn((project: Project, name) => Object.freeze({ ...project, name: name! }))
-/** Names the projects anew, because a name also depends on the other projects. The stored names aren't used. */
+/**
+ * Derives the names from the projects' folders, because a name also depends on the other projects. The stored names aren't used.
+ */
 const withNames = remember((projects: Project[]) => {
   const names = nameProjects(projects.map(({ path }) => path))
   return Object.freeze(projects.map(project => showProject(project, names.get(project.path)!))) as Project[]

@@ -24,7 +24,7 @@ afterEach(async () => {
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
-/** Makes a repository that the person trusts, with a subfolder. */
+/** Creates a trusted repository, and returns the path of a subfolder. */
 function makeRepository(name: string, part = ''): string {
   mkdirSync(join(folder, name, '.git'), { recursive: true })
   mkdirSync(join(folder, name, part), { recursive: true })
@@ -47,7 +47,7 @@ test('a folder that a program makes at the old path of a renamed project is not 
   expect(await listMissing()).toEqual([projectId])
   await service.handlers.relocate_project!({ projectId, path: join(folder, 'store') })
   expect(await listMissing()).toEqual([])
-  // The person starts anew, without a repository.
+  // The person has deleted the repository, but the folder is still the project's.
   rmSync(join(folder, 'store', '.git'), { recursive: true })
   expect(await listMissing()).toEqual([])
 })

@@ -42,7 +42,10 @@ export function createProjectService(
     onMoved,
   }: {
     onFolderChosen: (projectId: string) => void
-    /** Called when the stored paths of moved folders have changed. Resolves when git's paths of the worktrees are corrected. */
+    /**
+     * Called after the stored paths of moved folders were replaced. Resolves when git's records of the worktrees have the new
+     * paths, too.
+     */
     onMoved: (moves: FolderMoves) => Promise<void>
   },
 ): Service {
@@ -88,7 +91,7 @@ export function createProjectService(
     documents()
       .list<Project>(REMOVED)
       .find(removed => hasMoved(removed.path, path))
-  /** Lists the moved folder of a project, and the other projects inside that are still where they were. */
+  /** Returns the project's new folder by its old one, and also other projects inside the old folder that haven't moved. */
   async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
     const moves: FolderMoves = from === to ? {} : { [from]: to }
     for (const { id: other, path } of listProjects(documents()))
@@ -96,7 +99,7 @@ export function createProjectService(
         if ((await isFolder(path)) || !(await isFolder(rebasePath(path, from, to)))) moves[path] = path
     return moves
   }
-  /** Moves a project to another folder, with all that is stored with the old path. */
+  /** Changes a project's folder, and replaces the old path in all stored records. */
   async function relocate(before: Project, path: string): Promise<AppDataChange> {
     const { id } = before
     const found = await scanScripts(path, id, [], tellProblem)

@@ -227,7 +227,7 @@ export class TreeWatch {
     for (const folder of this.watchers.keys()) if (!isKept(folder)) this.forget(folder)
     this.lookToo()
   }
-  /** Also compares the files at intervals, because the system doesn't report changes in every folder any more. */
+  /** Also compares the files at intervals, because the system doesn't report the changes of every folder. */
   private lookToo(): void {
     if (this.endLooks) return
     const read = () => readWorktreeKey(this.repository.root).catch(() => null)

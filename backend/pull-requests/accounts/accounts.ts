@@ -53,7 +53,7 @@ function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
 const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
   account
 
-/** Scopes (rights of a token) that include another one. Bitbucket may name its scopes in an older way. */
+/** For each scope (a right of a token), other scopes that include it. Some of Bitbucket's tokens have scopes with older names. */
 const WIDER: Record<string, string[]> = {
   'read:org': ['admin:org', 'write:org'],
   'read:user:bitbucket': ['account', 'account:write'],

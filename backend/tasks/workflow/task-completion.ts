@@ -160,7 +160,7 @@ export class TaskCompletion {
     if (leaves && !hasOwn) return { preview }
     // Nobody has begun with this task, so there are no changes, and neither git nor a remote has to be asked.
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
-    // The person decides if the task is completed although nobody knows what is left to merge.
+    // Shows the person why the merge can't be prepared. They may still complete the task without one.
     const refuse = (refusal: string, refusalReason?: FailureReason) => ({
       preview: { ...preview, refusal, ...(refusalReason && { refusalReason }) },
     })
@@ -178,7 +178,7 @@ export class TaskCompletion {
     const { files } = found
     const { blockedBy, checkedOut, conflict, missing, ...rest } = found
     const left = files || leaves ? null : this.leftToDeliver(task)
-    // Fixes are committed to the branch that the task got before, if that is checked out in the project's folder.
+    // Fixes after a completion are committed to the task's former branch, if that is checked out in the project's folder.
     const last = task.workflow.postCompletion
     const goesOn = !worktreePath && last?.branch !== undefined && last.branch === found.targetBranch
     const base = (left ?? (goesOn ? last : found)).targetBranch ?? null
@@ -231,7 +231,7 @@ export class TaskCompletion {
     if (task.workflow.completion?.state !== 'approved')
       this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
     const completes = this.settingsOf(task).effective.autoCompleteOnApproval.value
-    // If the completion also takes what isn't the task's work, the person has to see that first. "Complete task" shows it.
+    // Warnings, for example about files that aren't the task's, have to be seen before the completion. "Complete task" shows them.
     const isPlain = completes && !(await this.preview(taskId)).warnings.length
     return isPlain ? await this.complete(taskId, true) : this.records.get(taskId)
   }

@@ -59,7 +59,7 @@ export class TaskPlaces {
     if (last?.envId !== null || !last.reason || !last.from?.startsWith(WORKTREE)) return undefined
     return last.from.slice(WORKTREE.length)
   }
-  /** Lists the work of tasks that had to be done before this one, as far as their completion has put it on a branch. */
+  /** Lists the branches of completed tasks that had to be done before this one. */
   private listEarlierWork({
     blockedBy,
     projectId,
@@ -155,8 +155,8 @@ export class TaskPlaces {
     return await this.prepare(taskId, true, false, inPlaceOf)
   }
   /**
-   * Refuses to begin in the project's folder without the work that a completion has committed to a branch, of this task or of one
-   * before it. The agent would begin anew, and that would end in a second branch.
+   * Refuses to start an agent in the project's folder while that lacks commits of this task, or of one that had to be done before
+   * it. The agent would do that work again, on a second branch.
    */
   private async requireEarlierWork(task: Task): Promise<void> {
     const { branch } = task.workflow.postCompletion ?? {}

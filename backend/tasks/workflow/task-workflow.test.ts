@@ -34,7 +34,7 @@ let endTakenUp: () => void
 /** Threads that the person has taken over by writing in them. */
 const led = new Set<string>()
 const archived = new Set<string>()
-/** Why no agent gets a prompt now. */
+/** Error with which all agents refuse their prompts, if it is set. */
 let refusal: Error | undefined
 const projectId = 'p'
 
@@ -416,7 +416,7 @@ it('stops a split task as a whole, and goes on with it', async () => {
   await next(4)
   await expect.poll(() => stands(second)).toBe('planned queued implementation capacity')
 
-  // No other agent begins in the folder with the half-finished files of a stopped part.
+  // The stopped part has left half-finished files in the shared folder, so no other part may start there.
   await Promise.resolve(run('stop_task_step', { taskId: first.id }))
   await expect.poll(() => stands(second)).toBe('planned idle')
   expect(get(second).facts.openBlockerIds).toEqual([first.id])

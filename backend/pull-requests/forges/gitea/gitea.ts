@@ -161,7 +161,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         deletions: record.deletions ?? 0,
         changedFiles: record.changed_files ?? 0,
         mergeable: isOpen && !summary.draft ? (record.mergeable ?? null) : null,
-        // Gitea also says "not mergeable" for as long as it checks.
+        // Gitea also reports "not mergeable" while it still checks for conflicts.
         mergeableState: summary.draft
           ? 'draft'
           : !isOpen
