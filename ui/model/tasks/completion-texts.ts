@@ -18,7 +18,7 @@ const afterCompletionActionWording: Partial<Record<PostCompletionAction, { verb:
 export function afterCompletionVerb(action: PostCompletionAction): string | null {
   return afterCompletionActionWording[action]?.verb ?? null
 }
-/** Whether completing would leave unmerged work in the task's worktree, or may do so because git can't tell. */
+/** Whether the completion would leave unmerged work in the task's worktree. Also true if git can't tell. */
 export function completionLeavesWork({
   action,
   commits,

@@ -25,7 +25,10 @@ export function collectReferencedBrowserIds(): Set<string> {
   )
 }
 
-/** Whether the person has written in an artifact that isn't selected any more in its library pane, and may be selected again. */
+/**
+ * Whether an artifact of an open library pane contains text by the person. If another artifact is selected there, the person may
+ * still return to this one.
+ */
 async function holdsWordsInLibrary(id: string): Promise<boolean> {
   const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
   if (!panes.some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
@@ -75,7 +78,7 @@ export function useBrowserViewReaper(): void {
           const wait = () => timers.set(id, setTimeout(end, KEPT_MS))
           const end = async () => {
             const isKept = await holdsWordsInLibrary(id)
-            // The page was needed again in the meantime.
+            // The timer is gone if a pane has shown the page again meanwhile.
             if (!timers.has(id)) return
             if (isKept) return wait()
             timers.delete(id)

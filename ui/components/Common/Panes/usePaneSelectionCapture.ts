@@ -26,7 +26,7 @@ export function usePaneSelectionCapture(options: {
   root: () => HTMLElement | null | undefined
   /** Describes where the text is, such as a file and its lines. Null if that is unknown. */
   buildLocator: (range: Range) => ContextLocator | null
-  /** Returns the selected text from the records, as the page may contain only a part of it. Null if the page has it all. */
+  /** Returns the whole selected text, if the page contains only a part of it. Null if the page contains all of it. */
   readText?: (range: Range, selected: string) => string | null
   origin?: () => Partial<ContextOrigin>
   closeDialog?: () => void

@@ -76,7 +76,7 @@ test('a selection keeps the lines that were scrolled out of the page', async () 
   firstIndex.value = 200
   await nextTick()
   expect(begin.isConnected).toBe(true)
-  // The visible rows stay in their place, below the one that is kept.
+  // The visible rows keep their position, although the row with the selection's beginning is kept above them.
   expect(selection.top.value).toBe(rows.value.offsets[200]! - 2 * 20)
   await select(begin, 2, textOf('line 210'), 4)
   expect(copied()).toBe(['ne 5', ...lines.slice(6, 210), 'line'].join('\n'))

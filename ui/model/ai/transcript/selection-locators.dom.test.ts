@@ -80,7 +80,7 @@ test('the text of a selection in a diff is a patch, but a part of a line stays a
   }
   expect(textOf(1, 3, 1)).toBe(' price\n-  old\n+')
   expect(textOf(4, 9, 4)).toBe('+end\n\nb.ts:\n+next')
-  // A triple click selects until the beginning of the next line.
+  // A triple click selects up to the beginning of the next line.
   expect(diffSelectionText(select(code(2), code(2)), '  old\n')).toBe('-  old')
   expect(textOf(2, 3, 0)).toBe('selected')
   expect(textOf(1, 1, 3)).toBe('selected')

@@ -37,7 +37,7 @@ const liveTitles: LiveTitles = {
     const worktree = worktreeNameOf(state, binding)
     return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
   },
-  // The stored label has the project's former name if its folder was renamed, or another project is called the same by now. The
+  // The stored label may contain an outdated project name: the folder was renamed, or another project has the same name by now. The
   // worktree's name distinguishes this pane from that of the project's own folder.
   gitCommit({ projectId, cwd }, state) {
     const project = state.data.projects.find(({ id }) => id === projectId)
