@@ -100,7 +100,7 @@ const TERMS: Partial<Record<string, ForgeTerminology>> = {
   gitee: { pullRequestPrefix: '!', issuePrefix: '#' },
   'azure-devops': { pullRequestPrefix: '!', issuePrefix: '#' },
 }
-/** Returns how a forge calls pull requests and writes their numbers. */
+/** Returns a forge's own term for pull requests, and the prefixes of its numbers. */
 export const forgeTerminology = (ref: ForgeFields): ForgeTerminology =>
   TERMS[resolveForgeRef(ref).forge] ?? {}
 

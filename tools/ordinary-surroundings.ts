@@ -2,14 +2,17 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** Settings of the machine that would reach programs past the home folder: git's, npm's, and where the desktop keeps its files. */
+/**
+ * Environment variables by which programs would still find the person's settings, although the home folder is replaced: those of
+ * git, npm and the desktop.
+ */
 const OF_THE_MACHINE = /^(GIT_|npm_config_|XDG_|SSH_AUTH_SOCK$|SSH_ASKPASS$)/i
 
 /**
- * Gives all tests a temporary folder of the kind that people's files lie in: behind a link, and with a blank, an umlaut and an
- * apostrophe in its path. Its names are short, because the path of a socket has to fit into 108 bytes. The folder is deleted at the
- * end, with all that tests have left there. In it lies an empty home folder: with the settings of the person's own git, shells or
- * agents, a test could pass on one machine and fail on the next.
+ * Creates a temporary folder for all tests whose path is as difficult as people's own: behind a link, with a blank, an umlaut and
+ * an apostrophe. Its names are short, because the path of a socket has to fit into 108 bytes. The folder is deleted at the end,
+ * with all files that tests have left there. It also contains an empty home folder, because a test could pass or fail by the
+ * settings of the person's own git, shells or agents.
  */
 export function useOrdinarySurroundings(): void {
   if (process.platform === 'win32') return

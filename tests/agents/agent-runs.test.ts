@@ -162,7 +162,7 @@ test('"Stop" ends the agents that a thread has called, and their report waits fo
   expect([stopped.agentRuns[0]!.outcome, stopped.turns.length]).toEqual(['stopped', called.turns.length])
   expect(stopped.queuedPrompts[0]).toMatchObject({ dispatchError: STOPPED, author: { handle: 'reviewer' } })
 
-  // The person's next word starts the thread again, and then its agent gets the report.
+  // The person's next prompt starts the stopped thread again, and its agent then gets the report.
   await thread.send('say hello')
   await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
 })

@@ -24,7 +24,7 @@ test('a prompt with a file is sent, the agent asks before it writes, and its edi
 
 test('screen readers hear the suggestion that Enter picks', async () => {
   const devtools = await page.context().newCDPSession(page)
-  /** The focused field as the browser tells it to screen readers, with the highlighted suggestion. */
+  /** Reads the focused field and the highlighted suggestion from the tree that the browser offers to screen readers. */
   async function heard() {
     const { nodes } = await devtools.send('Accessibility.getFullAXTree')
     const field = nodes.find(

@@ -200,7 +200,7 @@ test('what belongs to a renamed project follows it: agents, unsent prompts, term
     false,
     'first\nsecond\nhere\n',
   ])
-  // The files of earlier turns are found at their new place, also in a thread that nobody has opened since.
+  // Earlier turns name their files by the new path, also in a thread that wasn't opened since the move.
   for (const { threadId } of [thread, stored]) {
     const client = await ThreadClient.open(backend, { threadId, cwd: moved })
     const { turns } = await client.until(view => !JSON.stringify(view.turns).includes(`"${project}/`))

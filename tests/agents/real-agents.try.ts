@@ -19,7 +19,7 @@ import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
 const PORT = 8473
 const address = `http://127.0.0.1:${PORT}`
-// The simulated model finds the agent's folder in the prompt only if its path has no blank.
+// The simulated model finds an agent's folder for plans in the prompt only if the path has no blank.
 const folder = mkdtempSync(join(process.env.ORVO_TRY_AGENTS!, 'run-'))
 // Agents and Orvo name files by their real paths.
 const home = join(toRealPath(folder), 'home')
@@ -41,8 +41,8 @@ const agent = (id: string, args: string[], env: Record<string, string>) => ({
   icon: null,
 })
 
-// Apart from the address of the model, the agents have the settings with which they come. Settings that turn off something of their
-// safety would hide what people meet.
+// Apart from the model's address, the agents have their default settings. A test with weaker safety settings would hide faults that
+// people meet.
 const codexConfig = join(home, '.codex', 'config.toml')
 const codexSettings = `model = "gpt-6.2-sol"
 model_provider = "fake"
@@ -150,7 +150,7 @@ test.each(AGENTS)(
     for (const [index, work] of [`write ${runtime}-no.md hello`, `run touch ${runtime}-no.md`].entries()) {
       await thread.send(work)
       const asked = await thread.until(view => view.turns.length > index * 2 && isOver(view), 90_000)
-      // Codex lets a command read without asking, and keeps it from writing.
+      // In the mode "read-only", Codex runs commands without asking, and prevents them from writing.
       const isKept = runtime === 'try-codex-acp' && work.startsWith('run')
       expect([asked.error, asked.pendingPermissions.length]).toEqual([null, isKept ? 0 : 1])
       if (isKept) continue
@@ -232,7 +232,7 @@ test.each([
   expect([project, blog].map(root => existsSync(join(root, name)))).toEqual([false, false])
 })
 
-/** What agents do in a turn, and the files about which an undo asks. */
+/** Prompts for a turn, each with the files about which an undo has to ask. */
 const TURNS: Record<string, [prompt: string, asked: string[]]> = {
   edits: ['read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nedit web/page.txt one => ONE', []],
   'carriage returns': ['read windows.txt\nedit windows.txt two => TWO', []],

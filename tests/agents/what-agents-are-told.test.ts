@@ -11,7 +11,7 @@ import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
 
-// What the person has set for all agents holds for each of them, whether a page, a task or an automation has started it.
+// The person's instructions for all agents have to reach each agent, whether a page, a task or an automation has started it.
 
 let folder: string
 let project: string

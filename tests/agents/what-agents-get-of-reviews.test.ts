@@ -27,7 +27,7 @@ beforeAll(async () => {
       ORVO_GITHUB_CLIENT_ID: 'stand-in',
       ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
       ORVO_SCRIPTED_STEP_MS: '1',
-      // The agent's first turn ends without a question.
+      // With full access, the agent's first turn ends without a permission request.
       ORVO_SCRIPTED_MODE: 'fullAccess',
       ORVO_SCRIPTED_RECORD: record,
     },

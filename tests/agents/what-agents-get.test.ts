@@ -6,7 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-// Each of the small helpers sends an agent something that the person sees. These tests hold what the agent got against that.
+// Several buttons and commands send an agent a text that the person sees in the window. These tests compare that text with the
+// prompt that has reached the agent.
 
 let app: OpenApp
 let page: Page
@@ -57,7 +58,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-/** Returns all that agents got since the last call, once one got a text with these words. */
+/** Waits until an agent has got a prompt with these words. Returns all texts that agents have got since the last call. */
 let seen = 0
 async function received(words: string): Promise<string> {
   const read = () => (existsSync(record) ? readFileSync(record, 'utf8').split('\n').filter(Boolean) : [])

@@ -40,7 +40,7 @@ const KNOWN = new Set(
   ),
 )
 
-/** Names of rights as they were before API tokens. Each includes the right to read. */
+/** Scopes with the names from before API tokens. Each includes the right to read. */
 const SCOPES = 'account, pullrequest:write, repository:write'
 
 /** Simulates Bitbucket with one repository. It returns shortened commit ids, and has no refs for pull requests. */

@@ -88,7 +88,7 @@ export abstract class ForgeServer {
         return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()
       await this.dawdle()
       const refusal = writes && viewer ? this.refusePush(repositoryOf(url.pathname), viewer) : null
-      // Git shows only plain text to the person.
+      // Git shows a refusal to the person only if it is plain text.
       if (refusal) return void response.writeHead(403, { 'Content-Type': 'text/plain' }).end(refusal)
       return serveGit(this.root, request, response, viewer)
     }
@@ -108,14 +108,14 @@ export abstract class ForgeServer {
   protected isPrivate(_path: string): boolean {
     return false
   }
-  /** Returns what the forge says to somebody who may not push to a repository, or null if the person may. */
+  /** Returns the forge's refusal if the viewer has no right to push to a repository, or null. */
   protected refusePush(_fullName: string, _viewer: string): string | null {
     return null
   }
   protected abstract answer(call: Call): Promise<void>
 }
 
-/** Returns the name of the repository to which a path of git's belongs. */
+/** Returns the repository's name from the path of a git request. */
 const repositoryOf = (path: string) =>
   decodeURIComponent(path).replace(/^\/|(\.git)?\/(info\/refs|git-[a-z-]+)$/g, '')
 

@@ -67,7 +67,7 @@ const LABELS = [
 
 /** Simulates Gitea and Forgejo with one repository. Requests and responses are checked against the published API description. */
 export class GiteaForge extends ForgeServer {
-  /** For up to half a minute after a push, nothing is mergeable. */
+  /** True while the forge still checks for conflicts. It reports "not mergeable" then, for up to half a minute after a push. */
   isChecking = false
   private readonly api = new ApiDescription(join(import.meta.dirname, 'descriptions', 'gitea-api.json'))
   readonly git: BareRepository

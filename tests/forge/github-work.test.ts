@@ -413,7 +413,7 @@ test("a task's pull request publishes no unfinished commits of the branch on whi
   expect(git(cwd, 'branch', '--remotes', '--contains', 'redesign')).toBe('')
   const warnings = [expect.stringContaining('“WIP: my redesign”')]
   expect(await preview('createBranch')).toMatchObject({ refusal: null, warnings })
-  // An approval alone doesn't agree to that, also where it completes the task.
+  // An approval usually completes this task. But it doesn't confirm the warning, so nothing is pushed.
   await backend.invoke('update_task_overrides', { taskId, patch: { autoCompleteOnApproval: true } })
   const review = { taskId, status: 'humanReview', beforeTaskId: null, afterTaskId: null }
   await backend.invoke('move_task', review)
@@ -534,7 +534,7 @@ test("an action that the forge carried out isn't reported as failed if its respo
   })
 })
 
-/** Merges the work of a worktree by a pull request. */
+/** Merges a worktree's branch by a pull request. */
 const atForge =
   (method: 'squash' | 'rebase', base = 'main') =>
   async (path: string, head: string): Promise<void> => {
@@ -603,7 +603,7 @@ test.each([
     expect(await ask()).toEqual(arrived)
     commit(path, 'three')
     expect(await ask()).toEqual(missing(1))
-    // Without this push, the next row's pull would have to merge.
+    // The next row starts with a pull, which would have to merge if this commit wasn't pushed.
     await backend.invoke('push_git_repository', { cwd, limit: 1 })
   },
 )

@@ -133,7 +133,7 @@ test('changes are requested by whoever can be a reviewer, and nobody else is tol
     commitId: other.sha,
   }
   const submit = () => backend.invoke('submit_pull_request_review', { ...of, number: other.iid, submission })
-  // GitLab takes only one reviewer here, and answers with a success all the same.
+  // Without a paid plan, GitLab accepts only one reviewer, but still reports success.
   other.reviewers = ['ann']
   await expect(submit()).rejects.toThrow('Only reviewers can request changes at GitLab')
   expect([other.discussions, other.drafts]).toEqual([[], []])

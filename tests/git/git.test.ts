@@ -192,7 +192,8 @@ test('an agent splits the changes into commits, which are created and undone', a
 })
 
 test('a conflict is resolved in the editor, and the merge is completed', async () => {
-  // The branch grows in a worktree of its own. With a switch here and back, the window could still show the other branch.
+  // The other branch gets its commit in a separate worktree. After a switch to it and back, the window might still show the other
+  // branch.
   const other = join(app.folder, 'sale')
   git('worktree', 'add', '-q', '-b', 'sale', other)
   writeFileSync(join(other, 'price.txt'), 'apples 1\npears 1\n')

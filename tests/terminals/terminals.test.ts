@@ -85,7 +85,7 @@ test('a second stop ends everything in the terminal of a script, also processes 
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')
   const stop = () => backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
-  // After the first one, the script may save for as long as it needs.
+  // After the first stop, a script may take as long as it needs to save.
   void stop()
   const [state] = await stop()
   expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })

@@ -29,7 +29,7 @@ test('screen readers hear what scripts, agents and git have done', async () => {
   app = await openApp({
     folder,
     env: { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' },
-    // F8 usually leads to toasts, unless a command has this key.
+    // F8 usually focuses the toasts. A command with this key takes precedence.
     settings: { defaultAiProvider: 'scripted', keyboardShortcuts: { gitDiffNextHunk: 'F8' } },
     projects: [shop],
   })

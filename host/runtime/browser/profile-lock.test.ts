@@ -8,7 +8,7 @@ test.each([
   { lock: 'earlier-name-812', usedBy: 'this', isLeft: false },
   { lock: 'other-computer-812', usedBy: 'other', isLeft: true },
   { lock: 'other-computer-812', usedBy: null, isLeft: true },
-  // The browser itself removes a lock with the right name if its process has ended.
+  // If the lock has the current host name, the browser removes it itself once the process has ended.
   { lock: `${hostname()}-812`, usedBy: 'this', isLeft: true },
 ])('the lock $lock of a profile last used by $usedBy computer stays: $isLeft', given => {
   const profile = mkdtempSync(join(tmpdir(), 'orvo-lock-'))
