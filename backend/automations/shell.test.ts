@@ -82,7 +82,7 @@ describe.each([
     await expect.poll(() => isAlive(deaf)).toBe(false)
   })
 
-  it('lets a server in the background print on', async () => {
+  it('still reads the output of a background server after the command has ended', async () => {
     const server = `sh -c 'sleep 1; echo a line || exit; echo $$ >served; exec sleep 60' &`
     await run(server)
     const pid = await takeId('served')

@@ -112,7 +112,7 @@ test('discarding a folder or link that replaced another never reaches beyond the
   expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
 })
 
-test('lines written after the person looked are neither staged nor committed, but a file written anew as it was is', async () => {
+test("changes that the person hasn't seen are neither staged nor committed, but a file that was written again with the same text is", async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'shown\n')

@@ -486,7 +486,7 @@ test('the next shell starts in the last folder of the previous one, or in the pr
   expect(await cwd()).toBe(folder)
 })
 
-test('a shell in a folder that was renamed is known to be at its new place', async () => {
+test("a shell in a renamed folder is listed with the folder's new path", async () => {
   const [shop, store] = [join(folder, 'shop'), join(folder, 'store')]
   mkdirSync(shop)
   const drawn = countPrompts()

@@ -86,7 +86,7 @@ test("a database of a newer version isn't opened", () => {
   expect(() => open(migrations.slice(0, -1))).toThrow('newer version of Orvo')
 })
 
-test('projects whose folders have the same name are told apart, until only one of them is left', () => {
+test('projects with the same folder name are shown with their parent folders, until only one of them is left', () => {
   const database = open()
   const { documents } = database
   const add = (path: string) =>

@@ -37,7 +37,7 @@ async function add(path: string): Promise<Project> {
   return listProjects(backend.database.documents).find(project => project.path === path)!
 }
 
-test('a folder that a program makes at the old path of a renamed project is not taken for the project', async () => {
+test("a new folder at the old path of a renamed project doesn't count as the project's", async () => {
   const path = makeRepository('shop')
   const { id: projectId } = await add(path)
   const listMissing = () => service.handlers.check_project_folders!(null)
@@ -55,7 +55,7 @@ test('a folder that a program makes at the old path of a renamed project is not 
 test.each([
   ['its whole repository', ''],
   ['a part of its repository', 'web'],
-])('a project that is %s is known again if its folder was renamed before it was removed', async (_, part) => {
+])('a removed project that is %s is recognized after its folder was renamed', async (_, part) => {
   const { handlers } = service
   const { documents } = backend.database
   const { id } = await add(makeRepository('shop', part))

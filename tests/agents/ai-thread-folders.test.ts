@@ -161,7 +161,7 @@ test('a thread follows its worktree', async () => {
   expect(execFileSync('git', ['status', '--short'], { cwd: ofTask, encoding: 'utf8' })).toBe('?? NOTES.md\n')
 })
 
-test('what belongs to a renamed project follows it: agents, unsent prompts, terminals and dashboards', async () => {
+test('agents, unsent prompts, terminals and dashboards continue in the new folder of a renamed project', async () => {
   const stored = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   await stored.send('edit NOTES.md first')
   await stored.idle()

@@ -138,7 +138,7 @@ test('steps after an agent in a new worktree work there, and leave the person’
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
 })
 
-test('a conversation in a worktree, and a task, have their automations work there', async () => {
+test('an automation that a thread or task in a worktree has triggered works in that worktree', async () => {
   const command = `pwd >> "${join(folder, 'places')}"`
   const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
   const graph = graphOf(event, ['runShellCommandAction', { command }])
@@ -211,7 +211,7 @@ test('“Commit” and “Push” back up everything each day, whatever was done
   expect(published()).toBe('Makefile\ndraft.txt\nstaged.txt')
 })
 
-test('a server goes on after “Restart script”, and is no failure if the person stops it', async () => {
+test("a server still runs after “Restart script”, and doesn't fail the run if the person stops it", async () => {
   const restart = await ended(await start(['restartScriptAction', { scriptId: serve }]))
   const statusOf = async () =>
     (await backend.invoke('list_pane_statuses', null)).find(({ key }) => key === `script:${serve}`)

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 
 import { join, relative, resolve } from 'node:path'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import { ASKS_FIRST } from '@shared/ai-modes.ts'
@@ -13,6 +13,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { reviewer } from '../support/reviewer.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 // Run by `npm run try-agents`, which installs the agents in this folder.
@@ -96,22 +97,10 @@ afterAll(async () => {
 
 /** A custom agent with read-only access and one tool server. */
 const describeReviewer = (runtime: string): AgentDefinition => ({
-  id: '',
-  scope: { kind: 'global' },
+  ...reviewer,
   name: runtime,
   handle: runtime,
-  description: '',
-  avatar: { icon: 'eye', color: 'blue' },
-  promptMode: 'append',
-  instructions: 'Be short.',
-  skills: [],
-  runtimeSkills: true,
-  tools: { ...usualAgentTools(), edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
-  calling: usualAgentCalling(),
-  run: usualAgentRun(),
-  enabled: true,
-  source: 'orvo',
-  extraFrontmatter: {},
+  tools: { ...reviewer.tools, edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
   runtime,
 })
 
@@ -141,7 +130,7 @@ const isOver = ({ pendingPermissions, status }: AiSessionView) =>
   pendingPermissions.length > 0 || ['ready', 'error'].includes(status)
 
 test.each(AGENTS)(
-  '%s asks for a custom agent, also if another mode is chosen in its thread',
+  '%s asks first as a custom agent, even if another mode is chosen in its thread',
   async runtime => {
     const tools = usualAgentTools()
     const definition = { ...describeReviewer(runtime), handle: `${runtime}-asks`, tools }
@@ -172,7 +161,7 @@ test.each(AGENTS)(
   },
 )
 
-test("Codex asks as the person's own settings of it say", async () => {
+test("Codex follows the person's own settings for asking", async () => {
   const order = async (name: string) => {
     const thread = await ThreadClient.open(backend, { cwd: project, agentId: 'try-codex-acp' })
     await thread.send(`write ${name} hello`)
@@ -186,7 +175,7 @@ test("Codex asks as the person's own settings of it say", async () => {
   write(codexConfig, codexSettings)
 })
 
-test("a custom agent on OpenCode keeps to the person's own rules", async () => {
+test("a custom agent with OpenCode follows the person's own rules", async () => {
   write(openCodeConfig, { ...openCodeSettings, permission: { bash: { '*': 'allow', 'touch *': 'deny' } } })
   write(join(project, '.env'), 'KEY=secret\n')
   const tools = { ...usualAgentTools(), edit: 'allow', execute: 'allow' } as const

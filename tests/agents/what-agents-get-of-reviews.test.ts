@@ -56,7 +56,7 @@ afterAll(async () => {
 
 const received = () => (existsSync(record) ? readFileSync(record, 'utf8') : '')
 
-test('an agent that addresses review comments gets them all: with its prompt, or by a tool that this names', async () => {
+test('an agent that addresses review comments gets them with its prompt, and reads the longest ones by a tool', async () => {
   const { page } = app
   const pick = async (name: string) => {
     await page.keyboard.press('Control+k')

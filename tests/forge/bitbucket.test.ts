@@ -53,7 +53,7 @@ test('a pull request without a ref of its own gets its numbers from git', async 
   expect(counted).toMatchObject({ commits: 1, summary: { changedFiles: 1, checks: 'passing' } })
 })
 
-test('rights of a token are known by their older names, too', () => {
+test("a token's scopes are also recognized by their older names", () => {
   expect(check).toMatchObject({ status: 'ok', missingScopes: [] })
 })
 

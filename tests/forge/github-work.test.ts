@@ -336,7 +336,7 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
   expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
 })
 
-test("a maintainer pushes to a fork that allows it, and is offered another remote where a repository doesn't", async () => {
+test('a maintainer can push to a fork that allows it, and is offered another remote after a refused push', async () => {
   const { forge, sample } = seeded
   sample.forkRepository('acme/app', 'eve/app')
   forge.addRepository('eve/app', { parent: repo })
@@ -557,7 +557,7 @@ test.each([
     },
   ],
 ])(
-  'after a %s every place says that work has arrived, before and after a pull and a change of its lines, and later work has not',
+  "after a %s, commits are shown as merged everywhere, before and after a pull and after changes of the same lines, but later commits aren't",
   async (kind, merge) => {
     const cwd = seeded.busy
     await backend.invoke('add_project', { path: cwd })
@@ -608,7 +608,7 @@ test.each([
   },
 )
 
-test('work whose pull request went into another branch has arrived', async () => {
+test('commits count as merged if their pull request was merged into another branch', async () => {
   const cwd = seeded.busy
   await backend.invoke('add_project', { path: cwd })
   git(join(seeded.sample.root, 'acme/busy.git'), 'branch', 'next', 'main')

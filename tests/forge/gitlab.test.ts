@@ -123,7 +123,7 @@ test('a review with comments on unchanged lines is posted as a whole, and a refu
   expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
 })
 
-test('changes are requested by whoever can be a reviewer, and nobody else is told so', async () => {
+test('a request for changes succeeds only for people who can be reviewers', async () => {
   const wanted = { title: 'Say fifty in words', source: 'small', author: 'ann' }
   const other = await forge.openRequest(project, wanted)
   const submission = {
@@ -142,7 +142,7 @@ test('changes are requested by whoever can be a reviewer, and nobody else is tol
   expect([other.reviewers, [...other.unhappy]]).toEqual([['bob'], ['bob']])
 })
 
-test('a developer corrects a merge request without the right to merge it', async () => {
+test('a developer without the right to merge can edit a merge request', async () => {
   const parentDir = join(sample.root, 'trees')
   const { path, pullRequestPush } = await backend.invoke('create_pull_request_worktree', { ...of, parentDir })
   expect(pullRequestPush).toBe('upstream')
@@ -225,7 +225,7 @@ test("git push and pull work with the account, and git's credential helper never
   sample.git('app', 'switch', '--quiet', 'main')
 })
 
-test('a merge can wait for the pipeline, also where that is no condition', async () => {
+test("a merge can wait for the pipeline even if the project doesn't require its success", async () => {
   Object.assign(project, { maintainers: ['bob'], pipeline: 'running' })
   mr.deletesBranch = false
   await backend.invoke('get_pull_request', fresh())

@@ -225,7 +225,7 @@ test('a conflict is resolved in the editor, and the merge is completed', async (
   await page.getByText('No changes').waitFor()
 })
 
-test('what is selected in a diff is copied and sent whole, also where it was scrolled out of view', async () => {
+test('a selection in a diff is copied and sent completely, even if a part was scrolled out of view', async () => {
   const lines = Array.from({ length: 400 }, (_, i) => `line ${i}`)
   write('many.txt', lines.join('\n'))
   const line = (n: number) => page.locator('[data-diff-code]').getByText(`line ${n}`, { exact: true })

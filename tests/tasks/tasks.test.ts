@@ -252,7 +252,7 @@ test('a task shows "Not merged" when its agent goes on working after the merge',
   }
 })
 
-test('a card that slides under the pointer ignores the second press of a double click', async () => {
+test('a card that moves under the pointer ignores the second press of a double click', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })

@@ -77,7 +77,7 @@ const sleep = (n: number) => `sleep 432${n}.${process.pid}`
 const sleeping = () =>
   spawnSync('pgrep', ['-f', `sleep 432[0-9]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
 
-test('a second stop ends everything in the terminal of a script, also processes that ignore SIGTERM', async () => {
+test("a second stop ends all processes in a script's terminal, even those that ignore SIGTERM", async () => {
   await show(
     'p',
     run(`trap '' TERM HUP; ${sleep(1)} & (trap '' TERM HUP; ${sleep(2)}) & echo up; wait; ${sleep(3)}`),

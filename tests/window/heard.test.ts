@@ -11,7 +11,7 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-test('screen readers hear what scripts, agents and git have done', async () => {
+test('results of scripts, agents and git commands are announced to screen readers', async () => {
   const folder = makeTestFolder()
   const shop = join(folder, 'home', 'shop')
   const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' }).trim()

@@ -2,7 +2,7 @@ import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import { expect, test } from 'vitest'
 import { rulesForOpenCode } from './opencode-rules.ts'
 
-test('of the rules for a custom agent and the settings of OpenCode, the stricter ones hold', () => {
+test("OpenCode follows the stricter of a custom agent's rules and the person's own settings", () => {
   const settings = {
     permission: { bash: { '*': 'allow', 'rm *': 'deny' }, read: { '*.key': 'deny' } },
     agent: { build: { permission: { bash: { 'git *': 'allow' } } }, plain: {} },

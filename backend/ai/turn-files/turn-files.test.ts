@@ -210,7 +210,7 @@ test.each(Object.entries(TURNS))(
   },
 )
 
-test('files that the person chooses to leave stay as they are, and all others are put back', async () => {
+test('an undo restores all files but those that the person chooses to leave', async () => {
   await files.keepUncommitted()
   edit('1', 'windows', 'other')
   TURNS['a formatter runs by command']![0]()
@@ -220,7 +220,7 @@ test('files that the person chooses to leave stay as they are, and all others ar
   expect(readAll()).toEqual({ ...after, windows: OLD.replaceAll('\n', '\r\n') })
 })
 
-test('what an undo shows is put back only as long as it is what the person has seen', async () => {
+test('an undo asks again about a file that has changed since the person saw it', async () => {
   await files.keepUncommitted()
   editPart('a')
   append('a', 'mine\n')
@@ -234,7 +234,7 @@ test('what an undo shows is put back only as long as it is what the person has s
   expect(read('a')).toBe(`${NEW}mine\nmore of mine\n`)
 })
 
-test('of two threads in one folder, each lists only what no other agent has reported', async () => {
+test("a thread doesn't list files that another thread's agent has edited in the same folder", async () => {
   const other = openThread('other', path('packages/own'))
   other.begin('turn')
   for (const thread of [files, other]) await thread.keepUncommitted()
@@ -274,7 +274,7 @@ test('a turn in which the agent only reads has changed nothing', async () => {
   expect(await files.summarize('turn')).toBeNull()
 })
 
-test('a turn that ended with Orvo is listed later, and its undo asks', async () => {
+test('the changes of a turn that was interrupted when Orvo ended are listed later, and its undo asks', async () => {
   await files.keepUncommitted()
   editPart('a')
   run(() => append('b', 'more'))
@@ -284,7 +284,7 @@ test('a turn that ended with Orvo is listed later, and its undo asks', async () 
   expect(read('a')).toBe(OLD)
 })
 
-test('when another branch was checked out during the turn, its files are only counted', async () => {
+test('after a switch of the branch during a turn, the changed files are only counted', async () => {
   for (let at = 0; at < 250; at++) write(`many/${at}`, 'x')
   git('add', 'many')
   git('commit', '-qm', 'Many')
@@ -296,7 +296,7 @@ test('when another branch was checked out during the turn, its files are only co
   expect([read('a'), existsSync(path('many'))]).toEqual([OLD, false])
 })
 
-test('a large file is named and left, and all others are put back', async () => {
+test('an undo names a large file without restoring it, and restores all others', async () => {
   write('large', Buffer.alloc(11 * 1024 * 1024, 'x'))
   write('untouched', Buffer.alloc(11 * 1024 * 1024, 'x'))
   await files.keepUncommitted()
@@ -307,7 +307,7 @@ test('a large file is named and left, and all others are put back', async () => 
   expect(read('a')).toBe(OLD)
 })
 
-test('an edit of an ignored file that the agent names only after writing is listed and left', async () => {
+test("an edit of an ignored file that the agent reports only after writing is listed, but can't be undone", async () => {
   await files.keepUncommitted()
   for (const name of ['a', 'ignored']) {
     write(name, NEW)
@@ -318,7 +318,7 @@ test('an edit of an ignored file that the agent names only after writing is list
   expect(read('a')).toBe(OLD)
 })
 
-test('a file that git ignored before the turn is no new file, and an undo never deletes it', async () => {
+test('an undo never deletes a file that git ignored before the turn', async () => {
   await files.keepUncommitted()
   edit('1', '.gitignore', 'node_modules\n')
   const changes = await files.summarize('turn')
@@ -327,7 +327,7 @@ test('a file that git ignored before the turn is no new file, and an undo never 
   expect(read('ignored')).toBe(OLD)
 })
 
-test('local settings in a file that git was told not to compare are put back', async () => {
+test('an undo restores a file that is marked with `git update-index --skip-worktree`', async () => {
   const local = `${OLD}password\n`
   write('a', local)
   git('update-index', '--skip-worktree', 'a')
@@ -354,7 +354,7 @@ test('after an undo that failed, another one can be redone', async () => {
   expect([read('a'), read('packages/own/d')]).toEqual([NEW, 'mine'])
 })
 
-test('a file that is edited through a link is put back in its own place, and the link stays', async () => {
+test('an undo of an edit through a link restores the file, and keeps the link', async () => {
   const outside = join(folder, 'outside')
   mkdirSync(outside)
   symlinkSync(outside, path('link'))

@@ -86,7 +86,7 @@ test('all matching files are copied, however many, and one that cannot be is tol
   expect(readdirSync(join(target, 'node_modules/x')).length).toBe(2101)
 })
 
-test('a file that git would commit with the work is not copied', async () => {
+test("an untracked file that git doesn't ignore isn't copied into a worktree", async () => {
   const patterns = ['main.ts', '.env', 'secret.json']
   writeFileSync(join(cwd, 'secret.json'), 'hunter2')
   expect(await previewCopies({ cwd, patterns })).toMatchObject({

@@ -189,7 +189,7 @@ test('refuses to commit only what is staged, as the rest would be left behind', 
   expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
 })
 
-test('merges into a branch that is not checked out anywhere, with the signature that the person wants', async () => {
+test("signs a merge into a branch that isn't checked out, if the person signs all commits", async () => {
   const key = join(repo.folder, 'key')
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
   const settings = { 'gpg.format': 'ssh', 'user.signingkey': key, 'commit.gpgsign': 'yes' }

@@ -301,7 +301,7 @@ test('only a worktree without any work is brought to the newest commit', async (
   expect(git('-C', idle, 'status', '--porcelain', '--branch')).toBe('## velmora/idle\n?? plan.md\n')
 })
 
-test('after a squash the next work begins without the commits that have arrived, on a branch that can be pushed', async () => {
+test('after a squash merge, a worktree continues without the merged commits, on a branch that can be pushed', async () => {
   writeFileSync(join(cwd, 'a'), 'a')
   git('add', '.')
   git('commit', '-qm', 'first')

@@ -10,7 +10,7 @@ test.each([
   { lock: 'other-computer-812', usedBy: null, isLeft: true },
   // If the lock has the current host name, the browser removes it itself once the process has ended.
   { lock: `${hostname()}-812`, usedBy: 'this', isLeft: true },
-])('the lock $lock of a profile last used by $usedBy computer stays: $isLeft', given => {
+])('keeps the lock $lock of a profile last used by $usedBy computer: $isLeft', given => {
   const profile = mkdtempSync(join(tmpdir(), 'orvo-lock-'))
   const lock = join(profile, 'SingletonLock')
   try {

@@ -63,7 +63,7 @@ test('a selection across two files contains only lines of the first file', () =>
   })
 })
 
-test('the text of a selection in a diff is a patch, but a part of a line stays a part', () => {
+test('a selection in a diff is copied as a patch, but a part of one line without a sign', () => {
   const signed = (number: number, sign: string, text: string, path = 'a.ts') =>
     `<div data-context-line="${number}" data-context-path="${path}" data-context-sign="${sign}"><i>${sign}</i><code data-diff-code>${text}</code></div>`
   document.body.innerHTML = [

@@ -45,7 +45,7 @@ test('a prompt is shown at once while its thread is being loaded, and sent once 
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and last', queuePolicy: 'queue' })
 })
 
-test('the error of a failed turn is no answer to the next prompt', async () => {
+test("the error of a failed turn doesn't end the next one", async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   const change = (revision: number, more: Partial<AiSessionView>) =>
