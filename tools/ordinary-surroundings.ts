@@ -6,7 +6,7 @@ import { join } from 'node:path'
  * Environment variables by which programs would still find the person's settings, although the home folder is replaced: those of
  * git, npm and the desktop.
  */
-const OF_THE_MACHINE = /^(GIT_|npm_config_|XDG_|SSH_AUTH_SOCK$|SSH_ASKPASS$)/i
+const PERSONAL_VARIABLES = /^(GIT_|npm_config_|XDG_|SSH_AUTH_SOCK$|SSH_ASKPASS$)/i
 
 /**
  * Creates a temporary folder for all tests whose path is as difficult as people's own: behind a link, with a blank, an umlaut and
@@ -25,7 +25,7 @@ export function useOrdinarySurroundings(): void {
   process.env.TMPDIR = join(folder, 'l', name)
   process.env.HOME = join(folder, 'l', name, 'home')
   mkdirSync(process.env.HOME)
-  for (const variable of Object.keys(process.env).filter(name => OF_THE_MACHINE.test(name)))
+  for (const variable of Object.keys(process.env).filter(name => PERSONAL_VARIABLES.test(name)))
     delete process.env[variable]
   process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 }

@@ -15,7 +15,7 @@ export class GoalKeeper {
     private readonly maxRetries: () => number,
     private readonly ask: (text: string, notes: string) => void,
     /** Tells if a background command or a monitor will prompt the agent again. */
-    private readonly runsOn: () => boolean,
+    private readonly hasBackgroundWork: () => boolean,
   ) {}
 
   private get active(): ThreadGoal | null {
@@ -53,7 +53,7 @@ export class GoalKeeper {
     const { goal, turns } = this.record.view
     if (goal?.status !== 'active' && goal?.status !== 'blocked') return
     const answer = turns.findLast(({ role }) => role === 'assistant')
-    const next = judgeGoal(goal, answer, this.runsOn())
+    const next = judgeGoal(goal, answer, this.hasBackgroundWork())
     // An agent that was blocked may still reach the goal, for example by itself when a background command has ended.
     if (goal.status === 'blocked' && next.status !== 'completed') return
     this.record.details.goalTurnId = answer?.id
@@ -73,7 +73,7 @@ export class GoalKeeper {
   }
   /** Called when a background command has ended. */
   wake(): void {
-    if (this.active?.waits && !this.runsOn()) this.remind()
+    if (this.active?.waits && !this.hasBackgroundWork()) this.remind()
   }
   retry(error: string): void {
     if (!this.active) return

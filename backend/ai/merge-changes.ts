@@ -29,7 +29,7 @@ const HAS_WORDS = /[\w\x80-\uffff]/
  * Tells if two edits, of which `edit` begins first, can't be merged: they change the same lines, or they are next to each other and
  * add the same line, which would then be in the file twice.
  */
-function areOpposed(edit: Edit, next: Edit): boolean {
+function areInConflict(edit: Edit, next: Edit): boolean {
   if (edit.end !== next.start) return edit.end > next.start
   const added = new Set(next.lines)
   return edit.lines.some(line => HAS_WORDS.test(line) && added.has(line))
@@ -48,7 +48,7 @@ export function mergeChanges(base: string, one: string, other: string): string |
     .flatMap(text => listEdits(lines, splitWholeLines(text)))
     .toSorted((a, b) => a.start - b.start || a.end - b.end)
     .filter((edit, index, all) => !isSame(edit, all[index - 1]))
-  if (edits.some((edit, index) => index > 0 && areOpposed(edits[index - 1]!, edit))) return undefined
+  if (edits.some((edit, index) => index > 0 && areInConflict(edits[index - 1]!, edit))) return undefined
   const merged = edits.toReversed().reduce((text, { start, end, lines: next }) => {
     return [...text.slice(0, start), ...next, ...text.slice(end)]
   }, lines)

@@ -30,8 +30,8 @@ export function followPulls(
     for (const task of listTasks()) {
       const { pullRequests } = task
       // A task with several pull requests isn't completed, because others may still be open.
-      const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
-      if (!isIts || !isInReview(task)) continue
+      const isOnlyPull = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
+      if (!isOnlyPull || !isInReview(task)) continue
       completion
         .complete(task.id, false)
         .catch(error => console.error('[tasks] a task could not follow its pull request:', error))

@@ -11,7 +11,7 @@ export interface OpenCodeSettings {
 }
 
 /** OpenCode's permissions for each kind of tool in a custom agent's rules. */
-const NAMES = {
+const PERMISSIONS = {
   read: ['read', 'glob', 'grep', 'list'],
   edit: ['edit'],
   execute: ['bash'],
@@ -19,7 +19,7 @@ const NAMES = {
 } as const
 
 /** Tells if a name in OpenCode's settings, which may have wildcards, matches a permission. */
-function isFor(name: string, permission: string): boolean {
+function matchesPermission(name: string, permission: string): boolean {
   const pattern = name
     .replace(/[.+^${}()|[\]\\]/g, '\\$&')
     .replaceAll('*', '.*')
@@ -30,11 +30,14 @@ function isFor(name: string, permission: string): boolean {
  * Returns the person's settings for a permission, but with "ask" in place of "allow". OpenCode applies the last matching pattern,
  * so the patterns keep their order.
  */
-function askInstead(permission: string, given: readonly (Permission | undefined)[]): Record<string, Action> {
+function withoutAllow(
+  permission: string,
+  given: readonly (Permission | undefined)[],
+): Record<string, Action> {
   const found = new Map<string, Action>([['*', 'ask']])
   for (const own of given)
     for (const [name, rules] of Object.entries(typeof own === 'string' ? { '*': own } : (own ?? {})))
-      if (isFor(name, permission))
+      if (matchesPermission(name, permission))
         for (const [pattern, action] of Object.entries(typeof rules === 'string' ? { '*': rules } : rules)) {
           found.delete(pattern)
           found.set(pattern, action === 'allow' ? 'ask' : action)
@@ -51,8 +54,8 @@ export function rulesForOpenCode(
   servers: readonly { name: string }[],
   settings: OpenCodeSettings | null,
 ): Record<string, string> {
-  const tools = Object.entries(NAMES).flatMap(([tool, names]) =>
-    names.map((name): [string, AgentToolRule] => [name, rules[tool as keyof typeof NAMES]]),
+  const tools = Object.entries(PERMISSIONS).flatMap(([tool, names]) =>
+    names.map((name): [string, AgentToolRule] => [name, rules[tool as keyof typeof PERMISSIONS]]),
   )
   const all: [string, AgentToolRule][] = rules.withoutSkills ? [...tools, ['skill', 'off']] : tools
   const toPermission = (...given: (Permission | undefined)[]): Permission => ({
@@ -66,7 +69,7 @@ export function rulesForOpenCode(
         // OpenCode applies the last matching name. "bash" would keep its place in the person's settings, but "bas?" is new there,
         // so it comes last.
         const last = `${name.slice(0, -1)}?`
-        return [[last, rule === 'off' ? 'deny' : askInstead(name, given)]]
+        return [[last, rule === 'off' ? 'deny' : withoutAllow(name, given)]]
       }),
     ),
     ...Object.fromEntries(

@@ -14,11 +14,11 @@ import { isFromAgent } from './program-address.ts'
  * Headers that are valid only for the connection to Orvo, such as the key and the body's compression. The connection to the MCP
  * server gets its own.
  */
-const OF_THE_CONNECTION =
+const CONNECTION_HEADERS =
   /^(authorization|connection|host|transfer-encoding|accept-encoding|content-(encoding|length))$/
 const passedOn = (headers: readonly [name: string, value: string | string[] | undefined][]) =>
   headers.flatMap(([name, value]) =>
-    value === undefined || OF_THE_CONNECTION.test(name) ? [] : [[name, String(value)] as const],
+    value === undefined || CONNECTION_HEADERS.test(name) ? [] : [[name, String(value)] as const],
   )
 
 interface Target {

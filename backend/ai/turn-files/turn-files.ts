@@ -179,7 +179,7 @@ export class TurnFiles {
       const isUnchanged = isAsBefore(path, file.was)
       // The agent had written before it named the file, so the old content is unknown.
       const isMissed = isUnchanged && file.isLate && told.length > 0 && !isExplained
-      if (!found || (isUnchanged && !isMissed) || (!toolIds.length && this.isOfOther(path))) {
+      if (!found || (isUnchanged && !isMissed) || (!toolIds.length && this.isEditedByOther(path))) {
         this.kept.remove(turnId, path)
         continue
       }
@@ -221,13 +221,13 @@ export class TurnFiles {
       else this.kept.add(turnId, path, committed, { ...file, isLate: false })
     }
     documents.delete(CHECKOUT, this.idOf(turnId))
-    const unreported = [...changed].filter(path => !this.isOfOther(path))
+    const unreported = [...changed].filter(path => !this.isEditedByOther(path))
     if (unreported.length > MAX_UNREPORTED) return unreported.length
     for (const path of unreported) this.kept.add(turnId, path, await readCommittedFile(checkout, path))
     return 0
   }
   /** Tells if the agent of another thread has edited a file since this turn began. */
-  private isOfOther(path: string): boolean {
+  private isEditedByOther(path: string): boolean {
     const last = lastEdits.get(path)
     return last !== undefined && last.threadId !== this.threadId && last.atMs >= this.beganMs
   }

@@ -54,7 +54,7 @@ const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAc
   account
 
 /** For each scope (a right of a token), other scopes that include it. Some of Bitbucket's tokens have scopes with older names. */
-const WIDER: Record<string, string[]> = {
+const INCLUDING_SCOPES: Record<string, string[]> = {
   'read:org': ['admin:org', 'write:org'],
   'read:user:bitbucket': ['account', 'account:write'],
   'read:repository:bitbucket': ['repository', 'repository:write', 'pullrequest', 'pullrequest:write'],
@@ -63,7 +63,7 @@ const WIDER: Record<string, string[]> = {
   'write:pullrequest:bitbucket': ['pullrequest:write'],
 }
 const lacks = (granted: readonly string[], scope: string) =>
-  ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
+  ![scope, ...(INCLUDING_SCOPES[scope] ?? [])].some(known => granted.includes(known))
 
 export class ForgeAccounts {
   private readonly secrets: Secrets
