@@ -1,9 +1,9 @@
 import { defineConfig, mergeConfig } from 'vitest/config'
 import LongestFirst from './tools/longest-first.ts'
-import { useOrdinarySurroundings } from './tools/ordinary-surroundings.ts'
+import { setUpTestEnvironment } from './tools/test-environment.ts'
 import viteConfig from './vite.config.ts'
 
-useOrdinarySurroundings()
+setUpTestEnvironment()
 const root = import.meta.dirname
 const alias = { '@shared': `${root}/shared`, '@system': `${root}/system`, '@': `${root}/ui` }
 /** Newer versions of Node.js have a `localStorage` of their own, which would replace that of a test's page. */

@@ -14,7 +14,7 @@ const PERSONAL_VARIABLES = /^(GIT_|npm_config_|XDG_|SSH_AUTH_SOCK$|SSH_ASKPASS$)
  * with all files that tests have left there. It also contains an empty home folder, because a test could pass or fail by the
  * settings of the person's own git, shells or agents.
  */
-export function useOrdinarySurroundings(): void {
+export function setUpTestEnvironment(): void {
   if (process.platform === 'win32') return
   const folder = mkdtempSync(join(tmpdir(), 'orvo-'))
   // Some tests start programs as another user.
