@@ -18,10 +18,10 @@ function viewIdOf(paneId: string, binding: PaneBinding): string | null {
     ? libraryArtifactRuntimeKey(paneId, binding.selectedArtifactId)
     : null
 }
+const listPanes = () => allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
 export function collectReferencedBrowserIds(): Set<string> {
-  const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
   return new Set(
-    panes.flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
+    listPanes().flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
   )
 }
 
@@ -30,8 +30,7 @@ export function collectReferencedBrowserIds(): Set<string> {
  * still return to this one.
  */
 async function holdsWordsInLibrary(id: string): Promise<boolean> {
-  const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
-  if (!panes.some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
+  if (!listPanes().some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
   const answer = await getBrowserViewApi()
     ?.act(id, { type: 'holdsWords' })
     .catch(() => null)
@@ -43,7 +42,7 @@ async function holdsWordsInLibrary(id: string): Promise<boolean> {
  */
 function keepPages(): void {
   const { updateBrowserPage } = useVelmora()
-  for (const pane of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {
+  for (const pane of listPanes()) {
     const page = pane.binding?.kind === 'browser' && browserViewStates.get(pane.binding.browserId)
     if (page && page.url && !page.loading) updateBrowserPage(pane.id, page)
   }
