@@ -41,7 +41,7 @@ export function isFetchedAgain(root: string, path: string): boolean {
 /** Limits for comparing an ignored folder with the project's copy. A larger folder counts as existing only here. */
 const MAX_FILES = 2000
 const MAX_BYTES = 64 * 1024 * 1024
-/** Number of such files above which their folder is listed in their place. */
+/** Number of files that exist only here above which their folder is listed instead. */
 const MAX_NAMED = 3
 
 export interface IgnoredPlace {

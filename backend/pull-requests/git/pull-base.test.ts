@@ -15,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => repo.remove())
 
-test('work that began on a branch which was never pushed would publish its commits', async () => {
+test('names the unpublished commits that a pull request would publish as well', async () => {
   const cwd = repo.cwd
   const isThere = (base: string, mayBeOld = false) =>
     hasBase({ cwd, remote: 'origin', base, login: null, mayBeOld })

@@ -339,7 +339,7 @@ it('creates sub-tasks from an accepted slice plan in order, and reviews the whol
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
-it('tells that a budget is spent, and goes on once it was raised', async () => {
+it('reports a spent budget, and continues the task once the budget is raised', async () => {
   const told: unknown[] = []
   backend.onEvent('task:notification', news => void told.push(news))
   refusal = new Error(BUDGET_SPENT)
