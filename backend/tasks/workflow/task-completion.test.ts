@@ -41,7 +41,12 @@ test('an approval completes a task only if that publishes nothing besides its wo
   const effective = new Proxy({}, { get: (_, name: string) => ({ value: values[name] }) })
   const completion = new TaskCompletion(
     { get: () => task } as never,
-    { rootOf: () => '/', worktreeOf: () => '/', findOrigin: () => 'redesign' } as never,
+    {
+      rootOf: () => '/',
+      worktreeOf: () => '/',
+      findOrigin: () => 'redesign',
+      explainLostWork: () => null,
+    } as never,
     { changedFiles: () => [] } as never,
     () => ({ effective, inherited: {}, sizes: {} }) as never,
     () => ({}),

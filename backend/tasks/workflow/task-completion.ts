@@ -193,6 +193,8 @@ export class TaskCompletion {
       }
     }
     const merges = migrates && mode === 'merge'
+    const lost = this.places.explainLostWork(task)
+    const isEmpty = files === 0 && found.commits === 0
     const refused: Failure | false | '' | null =
       (forgeRefusal && { message: forgeRefusal }) ||
       missing ||
@@ -200,7 +202,8 @@ export class TaskCompletion {
       (merges && !found.targetBranch && NO_BRANCH) ||
       (!worktreePath && blockedBy && FOLDER_CHANGED) ||
       (migrates && blockedBy && changedAlready(blockedBy)) ||
-      (merges && conflict)
+      (merges && conflict) ||
+      (isEmpty && lost && { message: lost })
     const shared = worktreePath || leaves ? [] : await this.findSharedFiles(task)
     const isPushed = !migrates && (preview.push || opensPull)
     const goesOut = isPushed ? 'committed and pushed' : 'committed'
@@ -214,11 +217,12 @@ export class TaskCompletion {
         branchCheckout: 'stayOnNewBranch' as const,
       }),
       warnings: [
+        !isEmpty && lost,
         besides && `This also publishes ${besides}.`,
         shared.length &&
           `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
       ].filter(warning => typeof warning === 'string'),
-      skipped: files === 0 && found.commits === 0 && !missing,
+      skipped: isEmpty && !missing && !lost,
       branch: goesOn ? last.branch! : this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
     }
