@@ -35,6 +35,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
+import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { listGeneralNotes } from './general-brief.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
@@ -358,6 +359,9 @@ export class Threads {
   }
   private async enterFolder(view: AiSessionView): Promise<ThreadPlace> {
     const { threadId } = view
+    const root = view.projectRootPath ?? view.cwd
+    await noteAnswering([root])
+    if (isAnswering(root)) await requireProjectFolder(this.backend.database.documents, root)
     try {
       const place = await this.prepareFolder(view, this.mayFillDisk.has(threadId))
       this.mayFillDisk.delete(threadId)

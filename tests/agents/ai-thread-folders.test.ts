@@ -327,6 +327,27 @@ test('a thread gets a new worktree after its project was deleted and cloned agai
   expect(git('-C', cwd, 'status', '--short')).toBe('?? B.md\n')
 })
 
+test("no agent writes to a folder that a program has made at a renamed project's old place", async () => {
+  git('init', '-q')
+  await backend.invoke('add_project', { path: project })
+  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  await thread.send('say hello')
+  await thread.idle()
+  const moved = join(folder, 'moved')
+  renameSync(project, moved)
+  mkdirSync(join(project, 'cache'), { recursive: true })
+  await thread.send('edit NOTES.md')
+  expect((await thread.idle()).error).toBe(
+    `The folder ${project} is missing. Locate it, or remove the project.`,
+  )
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+  await backend.invoke('relocate_project', { projectId, path: moved })
+  await thread.send('edit NOTES.md')
+  await thread.idle()
+  expect(existsSync(join(moved, 'NOTES.md'))).toBe(true)
+})
+
 test("a task is not completed without its work after the project's folder was cloned again", async () => {
   const begin = () => {
     git('init', '-q')

@@ -43,6 +43,7 @@ test('an approval completes a task only if that publishes nothing besides its wo
     { get: () => task } as never,
     {
       rootOf: () => '/',
+      requireRoot: () => Promise.resolve(),
       worktreeOf: () => '/',
       findOrigin: () => 'redesign',
       explainLostWork: () => null,

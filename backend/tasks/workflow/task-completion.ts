@@ -172,7 +172,10 @@ export class TaskCompletion {
     const migrates = action === 'migrateToProject' || leaves
     const mode = (migrates && preview.migrateMode) || 'merge'
     const work = { projectCwd, worktreePath, beganOn, mode, paths: this.changedFiles(task) }
-    const found = await gitClient.run('readTaskWork', work).catch(toFailure)
+    const found = await this.places
+      .requireRoot(task.projectId)
+      .then(() => gitClient.run('readTaskWork', work))
+      .catch(toFailure)
     if ('message' in found)
       return refuse(`Git can't tell if the task's work is merged: ${found.message}`, found.reason)
     const { files } = found

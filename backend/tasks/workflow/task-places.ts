@@ -8,6 +8,7 @@ import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/w
 import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { findProject } from '../../workspace/app-data.ts'
+import { requireProjectFolder } from '../../workspace/project-folder.ts'
 import type { TaskRecords } from '../task-records.ts'
 import { isOpen, nearestEnv, takeOverWorktree, wholeOf } from '../task-relations.ts'
 import type { StepPlace } from './step-run.ts'
@@ -30,6 +31,9 @@ export class TaskPlaces {
 
   rootOf(projectId: string): string {
     return findProject(this.backend.database.documents, projectId).path
+  }
+  requireRoot(projectId: string): Promise<void> {
+    return requireProjectFolder(this.backend.database.documents, this.rootOf(projectId))
   }
   /** Returns the worktree of a task, or that of its nearest parent that has one. */
   worktreeOf(task: Task): string | null {
@@ -194,6 +198,7 @@ export class TaskPlaces {
     // Reads the task again each time, because it may be changed while the worktree is created.
     const task = () => this.records.get(taskId)
     const projectRootPath = this.rootOf(task().projectId)
+    await this.requireRoot(task().projectId)
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
     if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk, inPlaceOf)
     const path = this.worktreeOf(task())
