@@ -24,7 +24,7 @@ import { requireInRepository } from '../resolve-inside.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule, toolOfKind } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
-import { hasLostRepository } from '../git/trust.ts'
+import { findWorktreeLoss } from '../git/trust.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { BUDGET_SPENT, findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
@@ -35,6 +35,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
+import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { listGeneralNotes } from './general-brief.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
@@ -362,6 +363,9 @@ export class Threads {
   }
   private async enterFolder(view: AiSessionView): Promise<ThreadPlace> {
     const { threadId } = view
+    const root = view.projectRootPath ?? view.cwd
+    await noteAnswering([root])
+    if (isAnswering(root)) await requireProjectFolder(this.backend.database.documents, root)
     try {
       const place = await this.prepareFolder(view, this.mayFillDisk.has(threadId))
       this.mayFillDisk.delete(threadId)
@@ -396,7 +400,7 @@ export class Threads {
     const root = projectRootPath ?? cwd
     const place = { cwd, projectRootPath, target }
     if (cwd === root) return target === 'local' ? place : this.makeWorktree({ cwd, threadId, allowLowDisk })
-    if (!isAnswering(cwd) || (existsSync(cwd) && !hasLostRepository(cwd))) return place
+    if (!isAnswering(cwd) || !findWorktreeLoss(cwd)) return place
     // An automation's folder is part of its definition, so a missing one isn't replaced.
     if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
     const before = this.renewing.get(cwd)

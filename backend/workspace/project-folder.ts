@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import { isWriteRefusal } from '../storage/explain-failure.ts'
 import type { Documents } from '../storage/documents.ts'
+import { listProjects } from './app-data.ts'
 
 /** Kind of records with the inode number of each project's folder, from when it last contained a repository. */
 const SEEN = 'repository-folder'
@@ -24,6 +25,12 @@ export async function hasFolder(documents: Documents, { id, path }: Project): Pr
     if (!isWriteRefusal(error)) throw error
   }
   return repository !== null || seen === undefined || seen === folder.ino
+}
+/** Throws if a path is that of a project whose folder is missing, before anything is written to a folder that only looks like it. */
+export async function requireProjectFolder(documents: Documents, path: string): Promise<void> {
+  const project = listProjects(documents).find(known => known.path === path)
+  if (project && !(await hasFolder(documents, project)))
+    throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
 }
 /** Accepts the project's current folder, even without a repository, because the person has chosen it. */
 export const acceptFolder = (documents: Documents, projectId: string): void =>

@@ -76,5 +76,7 @@ test.each([
   expect((await add(makeRepository('other', part))).id).not.toBe(id)
   const again = await add(join(folder, 'store', part))
   expect(again.id).toBe(id)
-  expect(again.scriptGroups[0]!.scripts).toMatchObject([{ label: 'Ship', cwd: again.path }])
+  expect(again.scriptGroups[0]!.scripts).toMatchObject([
+    { label: 'Ship', cwd: again.path, sourceName: again.name },
+  ])
 })

@@ -15,7 +15,7 @@ import { moveStoredFolders } from '../storage/real-places.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
 import { customGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
-import { acceptFolder, hasFolder } from './project-folder.ts'
+import { acceptFolder, hasFolder, requireProjectFolder } from './project-folder.ts'
 import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
@@ -64,8 +64,7 @@ export function createProjectService(
   const tellProblem = (message: string) => backend.emit('scan:problem', { message })
   async function scan(projectId: string, onProblem?: (message: string) => void): Promise<AppDataChange> {
     const { path, scriptGroups: known } = findProject(documents(), projectId)
-    if (!(await isFolder(path)))
-      throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
+    await requireProjectFolder(documents(), path)
     const found = await scanScripts(path, projectId, known, onProblem)
     const changed = changeAppData(backend.database, () => {
       // Reads the project again, because it may have been changed or removed during the search.

@@ -5,7 +5,7 @@ import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { hasLostRepository } from '../trust.ts'
+import { findWorktreeLoss } from '../trust.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
 import { bringBranchHere, isFree, readPrefix, readWorktrees } from './worktrees.ts'
@@ -41,7 +41,7 @@ async function findLost({
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost
   // Another thread may have restored the worktree meanwhile.
-  if (existsSync(folder) && !hasLostRepository(folder)) return true
+  if (!findWorktreeLoss(folder)) return true
   const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
   const { commonDir } = await requireRepository(cwd)

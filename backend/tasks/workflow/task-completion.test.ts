@@ -41,7 +41,13 @@ test('an approval completes a task only if no unpublished commits of its base br
   const effective = new Proxy({}, { get: (_, name: string) => ({ value: values[name] }) })
   const completion = new TaskCompletion(
     { get: () => task } as never,
-    { rootOf: () => '/', worktreeOf: () => '/', findOrigin: () => 'redesign' } as never,
+    {
+      rootOf: () => '/',
+      requireRoot: () => Promise.resolve(),
+      worktreeOf: () => '/',
+      findOrigin: () => 'redesign',
+      explainLostWork: () => null,
+    } as never,
     { changedFiles: () => [] } as never,
     () => ({ effective, inherited: {}, sizes: {} }) as never,
     () => ({}),

@@ -172,7 +172,10 @@ export class TaskCompletion {
     const migrates = action === 'migrateToProject' || leaves
     const mode = (migrates && preview.migrateMode) || 'merge'
     const work = { projectCwd, worktreePath, beganOn, mode, paths: this.changedFiles(task) }
-    const found = await gitClient.run('readTaskWork', work).catch(toFailure)
+    const found = await this.places
+      .requireRoot(task.projectId)
+      .then(() => gitClient.run('readTaskWork', work))
+      .catch(toFailure)
     if ('message' in found)
       return refuse(`Git can't tell if the task's work is merged: ${found.message}`, found.reason)
     const { files } = found
@@ -193,6 +196,8 @@ export class TaskCompletion {
       }
     }
     const merges = migrates && mode === 'merge'
+    const lost = this.places.explainLostWork(task)
+    const isEmpty = files === 0 && found.commits === 0
     const refused: Failure | false | '' | null =
       (forgeRefusal && { message: forgeRefusal }) ||
       missing ||
@@ -200,7 +205,8 @@ export class TaskCompletion {
       (merges && !found.targetBranch && NO_BRANCH) ||
       (!worktreePath && blockedBy && FOLDER_CHANGED) ||
       (migrates && blockedBy && changedAlready(blockedBy)) ||
-      (merges && conflict)
+      (merges && conflict) ||
+      (isEmpty && lost && { message: lost })
     const shared = worktreePath || leaves ? [] : await this.findSharedFiles(task)
     const isPushed = !migrates && (preview.push || opensPull)
     const goesOut = isPushed ? 'committed and pushed' : 'committed'
@@ -214,11 +220,12 @@ export class TaskCompletion {
         branchCheckout: 'stayOnNewBranch' as const,
       }),
       warnings: [
+        !isEmpty && lost,
         besides && `This also publishes ${besides}.`,
         shared.length &&
           `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
       ].filter(warning => typeof warning === 'string'),
-      skipped: files === 0 && found.commits === 0 && !missing,
+      skipped: isEmpty && !missing && !lost,
       branch: goesOn ? last.branch! : this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
     }

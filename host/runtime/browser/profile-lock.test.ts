@@ -2,7 +2,7 @@ import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { removeRenamedLock } from './profile-lock.ts'
+import { ForeignLockError, removeRenamedLock } from './profile-lock.ts'
 
 test.each([
   { lock: 'earlier-name-812', usedBy: 'this', isLeft: false },
@@ -16,8 +16,14 @@ test.each([
   try {
     if (given.usedBy) removeRenamedLock(profile, given.usedBy)
     symlinkSync(given.lock, lock)
-    removeRenamedLock(profile, 'this')
-    expect(!!lstatSync(lock, { throwIfNoEntry: false })).toBe(given.isLeft)
+    let isRefused = false
+    try {
+      removeRenamedLock(profile, 'this')
+    } catch (error) {
+      isRefused = error instanceof ForeignLockError
+    }
+    const isLeft = !!lstatSync(lock, { throwIfNoEntry: false })
+    expect({ isLeft, isRefused }).toEqual({ isLeft: given.isLeft, isRefused: given.lock.startsWith('other') })
   } finally {
     rmSync(profile, { recursive: true })
   }

@@ -40,8 +40,11 @@ export function describeCompletionPreview(preview: TaskCompletionPreview): strin
   const { action, push } = preview
   const branch = code(preview.branch, 'the task branch')
   const target = formatTargetBranch(preview.targetBranch)
-  const files = pluralizeCount(preview.files, 'file')
-  const commits = pluralizeCount(preview.commits, 'commit')
+  // If git couldn't tell what there is, it isn't known to be nothing.
+  const count = (known: number, noun: string) =>
+    known || !preview.refusal ? pluralizeCount(known, noun) : `its ${noun}s`
+  const files = count(preview.files, 'file')
+  const commits = count(preview.commits, 'commit')
   const checkout =
     preview.branchCheckout === 'stayOnNewBranch'
       ? 'the project folder stays on it'
