@@ -198,6 +198,27 @@ test.each([
   ])
 })
 
+test('“Stop run” ends only the run’s own commit, even while that still waits for the person’s', async () => {
+  const [began, mayEnd] = [join(folder, 'began'), join(folder, 'may-end')]
+  const hook = `#!/bin/sh\ntouch "${began}"\nwhile ! test -e "${mayEnd}"; do sleep 0.05; done\n`
+  writeFileSync(join(project, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
+  writeFileSync(join(project, 'mine.txt'), '')
+  git(project, 'add', 'mine.txt')
+  const own = { cwd: project, message: 'Mine', noVerify: false, autoStageAll: false }
+  const committed = backend.invoke('commit_git_changes', own)
+  await expect.poll(() => existsSync(began)).toBe(true)
+  const run = await start(...publish)
+  await expect.poll(async () => (await read(run)).steps[0]?.status).toBe('running')
+  await backend.invoke('cancel_automation_execution', { executionId: run })
+  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ status: 'canceled' }] })
+  writeFileSync(mayEnd, '')
+  await committed
+  expect([git(project, 'log', '--format=%s'), git(project, 'status', '--short')]).toEqual([
+    'Mine\nBegin',
+    '?? draft.txt',
+  ])
+})
+
 test('“Commit” and “Push” back up everything each day, whatever was done by hand or failed before', async () => {
   const backUp = async () => (await ended(await start(...publish))).status
   writeFileSync(join(project, 'staged.txt'), '')

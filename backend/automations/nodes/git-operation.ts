@@ -1,5 +1,5 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
-import { commitPlace } from '@shared/remote-places.ts'
+import { remoteStop } from '../../git/remote-stops.ts'
 import { filledProse, folderOf, type NodeResult, type StepsOf } from '../run-context.ts'
 
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
@@ -15,6 +15,7 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   if (!message.trim()) throw new Error('There is no commit message.')
   const stagesAll = node.data.autoStageAll !== false
   const before = await invoke('get_git_worktree', { cwd })
+  signal.throwIfAborted()
   const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
   // "Stage all" leaves out repositories inside of this one, and files in conflict. Only for the latter is there something to do.
   const isLeft = after?.unstaged.some(({ conflictStatus }) => !stagesAll || conflictStatus)
@@ -53,23 +54,10 @@ async function run(context: Context, cwd: string): Promise<NodeResult | void> {
   }
 }
 
-const STOP_MS = 200
 export const gitOperation: GitOperation = async context => {
-  const { invoke, onKill } = context
-  const cwd = folderOf(context)
-  let timer: NodeJS.Timeout | undefined
-  const stop = () => {
-    for (const place of [cwd, commitPlace(cwd)]) void invoke('stop_git_remote', { place }).catch(() => {})
-  }
-  onKill(() => {
-    stop()
-    // The stop is repeated until the operation has ended. Git operations in one folder take turns, so this one may not have
-    // begun yet, and would ignore a single stop.
-    timer ??= setInterval(stop, STOP_MS).unref()
-  })
-  try {
-    return await run(context, cwd)
-  } finally {
-    clearInterval(timer)
-  }
+  const ending = new AbortController()
+  const { signal } = ending
+  context.onKill(() => ending.abort(new Error('It was stopped.')))
+  signal.throwIfAborted()
+  return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
 }
