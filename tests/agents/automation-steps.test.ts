@@ -23,7 +23,7 @@ beforeEach(async () => {
   git(project, 'config', 'user.email', 'ada@example.com')
   git(project, 'remote', 'add', 'origin', join(folder, 'origin.git'))
   writeFileSync(join(project, 'draft.txt'), 'Half a thou')
-  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@sleep 100\n')
+  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@echo up; sleep 100\n')
   git(project, 'add', 'Makefile')
   git(project, 'commit', '--quiet', '--message=Begin')
   git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
@@ -241,6 +241,9 @@ test('a server goes on after “Restart script”, and is no failure if the pers
 
   const run = await start(['runScriptAction', { scriptId: serve }])
   await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  const log = async () => (await backend.invoke('read_terminal_log', { key: `script:${serve}` })).seedBase64
+  // Make itself may miss a Ctrl+C that comes before its command has begun.
+  await expect.poll(async () => Buffer.from(await log(), 'base64').toString()).toContain('up')
   const request = { paneId: 'mine', binding: { kind: 'script', scriptId: serve } } as const
   await backend.invoke('ensure_terminal_pane', { request })
   await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })
