@@ -6,6 +6,7 @@ import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugRun, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
@@ -152,6 +153,11 @@ test('a conversation in a worktree, and a task, have their automations work ther
     existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
   await expect.poll(places).toBe(`${cwd}\n`)
 
+  const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
+  Object.assign(moved.data, { from: 'implementing' })
+  const taskGraph = graphOf(moved, ['runShellCommandAction', { command: 'pwd > moved.txt' }])
+  const other = { id: 'b', projectId, name: 'Test', enabled: true, graph: taskGraph, updatedAt: '' }
+  await backend.invoke('add_automation', { automation: other })
   const step = { projectId, step: 'implementation', size: 'm' } as const
   const { automation: own } = await backend.invoke('customize_task_workflow', step)
   const trigger = own.graph.nodes.find(({ type }) => type === 'taskWorkflowTrigger')!
@@ -169,9 +175,11 @@ test('a conversation in a worktree, and a task, have their automations work ther
   const findFolder = async () =>
     (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
   await expect.poll(findFolder).toBeTruthy()
-  const file = join((await findFolder())!, 'where.txt')
-  await expect.poll(() => existsSync(file)).toBe(true)
-  expect(existsSync(join(project, 'where.txt'))).toBe(false)
+  const worktree = (await findFolder())!
+  for (const name of ['where.txt', 'moved.txt']) {
+    await expect.poll(() => existsSync(join(worktree, name))).toBe(true)
+    expect(existsSync(join(project, name))).toBe(false)
+  }
 })
 
 test.each([
@@ -191,6 +199,7 @@ test.each([
     'canceled',
     isCommitted ? ['succeeded', 'canceled'] : ['canceled'],
   ])
+  expect(steps.at(-1)!.error).toBe(`It was stopped.${isCommitted ? ` ${STOPPED_AT_REMOTE}` : ''}`)
   await expect.poll(() => existsSync(`/proc/${readId()}`)).toBe(false)
   expect([published(), git(project, 'log', '--format=%s')]).toEqual([
     'Makefile',

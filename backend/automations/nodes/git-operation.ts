@@ -1,6 +1,8 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
+import { KnownError, reasonOf } from '@shared/errors.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { remoteStop } from '../../git/remote-stops.ts'
-import { filledProse, folderOf, type NodeResult, type StepsOf } from '../run-context.ts'
+import { filledProse, folderOf, type NodeResult, StepStopped, type StepsOf } from '../run-context.ts'
 
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
@@ -57,7 +59,13 @@ async function run(context: Context, cwd: string): Promise<NodeResult | void> {
 export const gitOperation: GitOperation = async context => {
   const ending = new AbortController()
   const { signal } = ending
-  context.onKill(() => ending.abort(new Error('It was stopped.')))
-  signal.throwIfAborted()
-  return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
+  context.onKill(() => ending.abort(new KnownError('It was stopped.', 'stopped')))
+  try {
+    signal.throwIfAborted()
+    return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
+  } catch (error) {
+    if (reasonOf(error) !== 'stopped') throw error
+    const isPush = ['push', 'sync'].includes(String(context.node.data.operation))
+    throw new StepStopped(`It was stopped.${isPush ? ` ${STOPPED_AT_REMOTE}` : ''}`, { cause: error })
+  }
 }
