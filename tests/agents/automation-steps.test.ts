@@ -106,6 +106,15 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('without “Wait for completion”, nothing is published while the run’s own agent works', async () => {
+  const run = await ended(await start(['runAiPromptAction', agent], ...publish))
+  expect([run.status, run.error, published()]).toEqual([
+    'failed',
+    expect.stringContaining('Switch on “Wait for completion”'),
+    'Makefile',
+  ])
+})
+
 const free = { ...agent, permissionMode: 'fullAccess', waitForCompletion: true }
 test('steps after an agent in a new worktree work there, and leave the person’s files alone', async () => {
   const path = (name: string) => ({ path: name, mode: 'overwrite', content: '{{ all }}' })
