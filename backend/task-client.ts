@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
@@ -58,6 +59,9 @@ export function serveTasks<News>(
   process.stdin.on('end', end)
 }
 
+/** Starts a process so that what follows from its messages isn't stopped with the request for which it was started. */
+const outsideRequests = AsyncLocalStorage.snapshot()
+
 interface Waiting {
   resolve(result: unknown): void
   reject(error: Error): void
@@ -95,7 +99,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
       return await new Promise((resolve, reject) => {
         this.waiting.set(id, { resolve: result => resolve(result as never), reject })
         const request: Request = { id, name, args }
-        this.start().send(request)
+        outsideRequests(() => this.start()).send(request)
         signal?.addEventListener('abort', stop)
       })
     } finally {
