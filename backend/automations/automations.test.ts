@@ -436,30 +436,34 @@ it.each([
   await expect.poll(() => read().status).toBe(status)
   expect(run('list_automation_notifications', null).map(({ title }) => title)).toEqual(told)
 })
-it('shows an interrupted run after a restart, with its completed steps', async () => {
-  const executionId = manual(
-    [
-      ['one', 'setVariableAction', { name: 'x', value: '1' }],
-      ['slow', 'runShellCommandAction', { command: 'sleep 300' }],
-    ],
-    'start>one one>slow',
-  )
-  const stored = () => backend.database.documents.get<AutomationDebugRun>('automation-run', executionId)
-  await expect.poll(() => stored()?.steps.map(({ nodeId }) => nodeId)).toEqual(['one', 'slow'])
-  // Opens the same database a second time, as if the backend had crashed.
-  const later = createAutomationsService(backend, {} as never)
-  const shown = await later.handlers.get_automation_debug_run!({ executionId })
-  expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
-  expect(shown!.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
-    ['one', 'succeeded'],
-    ['slow', 'canceled'],
-  ])
-  const told: unknown[] = []
-  backend.onEvent('automation:notification', ({ title }) => told.push(title))
-  for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
-  expect(told).toEqual(['“A” was interrupted'])
-  await later.close!()
-})
+it.each(['a crash', 'closing Orvo'])(
+  'shows and tells of a run that %s has interrupted, with its completed steps',
+  async how => {
+    const executionId = manual(
+      [
+        ['one', 'setVariableAction', { name: 'x', value: '1' }],
+        ['slow', 'runShellCommandAction', { command: 'sleep 300' }],
+      ],
+      'start>one one>slow',
+    )
+    const stored = () => backend.database.documents.get<AutomationDebugRun>('automation-run', executionId)
+    await expect.poll(() => stored()?.steps.map(({ nodeId }) => nodeId)).toEqual(['one', 'slow'])
+    if (how !== 'a crash') await service.close!()
+    // Opens the same database a second time.
+    const later = createAutomationsService(backend, {} as never)
+    const shown = await later.handlers.get_automation_debug_run!({ executionId })
+    expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
+    expect(shown!.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
+      ['one', 'succeeded'],
+      ['slow', 'canceled'],
+    ])
+    const told: unknown[] = []
+    backend.onEvent('automation:notification', ({ title }) => told.push(title))
+    for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
+    expect(told).toEqual(['“A” was interrupted'])
+    await later.close!()
+  },
+)
 
 it("keeps one notification for each text, and a failure's until the automation succeeds again", async () => {
   const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)

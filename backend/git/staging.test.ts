@@ -6,7 +6,8 @@ import { isRunning } from '@system/processes.ts'
 import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
-import { stopAtRemote } from './remote-stops.ts'
+import { runAlone } from './alone.ts'
+import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
 
@@ -47,6 +48,29 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
     'b\n',
   ])
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
+})
+
+test('a change that is stopped while it waits for its turn never begins, and the next one still waits', async () => {
+  const done: string[] = []
+  let begin = () => {}
+  let end = () => {}
+  const begun = new Promise<void>(resolve => (begin = resolve))
+  const ended = new Promise<void>(resolve => (end = resolve))
+  const first = runAlone(cwd, async () => {
+    begin()
+    await ended
+    done.push('first')
+  })
+  await begun
+  const stop = new AbortController()
+  const second = remoteStop.run(stop.signal, () => runAlone(cwd, async () => done.push('second')))
+  stop.abort()
+  await expect(second).rejects.toThrow('It was stopped.')
+  const third = runAlone(cwd, async () => done.push('third'))
+  await readWorktree({ cwd })
+  end()
+  await Promise.all([first, third])
+  expect(done).toEqual(['first', 'third'])
 })
 
 test('discarding everything keeps ignored and staged files and nested repositories', async () => {

@@ -1,9 +1,28 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
-import { commitPlace } from '@shared/remote-places.ts'
-import { filledProse, folderOf, type NodeResult, type StepsOf } from '../run-context.ts'
+import { KnownError, reasonOf } from '@shared/errors.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
+import { remoteStop } from '../../git/remote-stops.ts'
+import { filledProse, folderOf, type NodeResult, StepStopped, type StepsOf } from '../run-context.ts'
 
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
+
+/** Refuses to commit while an agent that this run has started still works in the folder. The commit would miss what it does. */
+async function requireOwnAgentsDone({ executionId, invoke }: Context, cwd: string): Promise<void> {
+  const threads = await invoke('list_ai_thread_summaries', null)
+  const atWork = threads.find(
+    ({ busy, cwd: folder, link, pending }) =>
+      (busy || pending.length > 0) &&
+      link?.kind === 'automation' &&
+      link.executionId === executionId &&
+      isPathInside(folder, cwd),
+  )
+  if (atWork)
+    throw new Error(
+      `Nothing was committed, because the agent of “${atWork.title}” still works here. Switch on “Wait for completion” in its step.`,
+    )
+}
 
 /**
  * Commits all changes, or only those that are staged. Without any, the step succeeds as well, because the following step may push
@@ -13,8 +32,10 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   const { invoke, node, signal } = context
   const message = filledProse(context, 'message')
   if (!message.trim()) throw new Error('There is no commit message.')
+  await requireOwnAgentsDone(context, cwd)
   const stagesAll = node.data.autoStageAll !== false
   const before = await invoke('get_git_worktree', { cwd })
+  signal.throwIfAborted()
   const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
   // "Stage all" leaves out nested repositories and files in conflict. Only a conflict has to fail the step, because somebody has to
   // resolve it.
@@ -57,23 +78,16 @@ async function run(context: Context, cwd: string): Promise<NodeResult | void> {
   }
 }
 
-const STOP_MS = 200
 export const gitOperation: GitOperation = async context => {
-  const { invoke, onKill } = context
-  const cwd = folderOf(context)
-  let timer: NodeJS.Timeout | undefined
-  const stop = () => {
-    for (const place of [cwd, commitPlace(cwd)]) void invoke('stop_git_remote', { place }).catch(() => {})
-  }
-  onKill(() => {
-    stop()
-    // The stop is repeated until the operation has ended. Git operations in one folder take turns, so this one may not have
-    // begun yet, and would ignore a single stop.
-    timer ??= setInterval(stop, STOP_MS).unref()
-  })
+  const ending = new AbortController()
+  const { signal } = ending
+  context.onKill(() => ending.abort(new KnownError('It was stopped.', 'stopped')))
   try {
-    return await run(context, cwd)
-  } finally {
-    clearInterval(timer)
+    signal.throwIfAborted()
+    return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
+  } catch (error) {
+    if (reasonOf(error) !== 'stopped') throw error
+    const isPush = ['push', 'sync'].includes(String(context.node.data.operation))
+    throw new StepStopped(`It was stopped.${isPush ? ` ${STOPPED_AT_REMOTE}` : ''}`, { cause: error })
   }
 }

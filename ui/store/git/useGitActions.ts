@@ -1,4 +1,5 @@
 import { branchLabel } from '@shared/project-envs.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
@@ -14,12 +15,7 @@ import {
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork, canTakeIn, describeAgentAtWork, mayTakeIn } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
-import {
-  CONFLICTS_HINT,
-  STOPPED_AT_REMOTE,
-  useGitOutcomeToasts,
-  withoutAnswer,
-} from './git-action-outcome.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
