@@ -195,11 +195,12 @@ export class ForgeHttp {
     const target = response.status >= 300 && response.status < 400 && response.headers.get('location')
     if (!target) return response
     await response.body?.cancel()
-    const next = this.ownPath(new URL(target, address).href)
+    const { href, host, pathname } = new URL(target, address)
+    const next = this.ownPath(href)
     if (!next)
       throw new ForgeError(
         'failed',
-        `${this.name} sends us on to ${new URL(target, address).host}, which doesn't get your token. Check the address of this account in Settings.`,
+        `${this.name} sends us on to ${host}${pathname}, which doesn't get your token. Check the address of this account in Settings.`,
       )
     if (redirects === MAX_REDIRECTS)
       throw new ForgeError('failed', `${this.name} sends us around in a circle.`)
