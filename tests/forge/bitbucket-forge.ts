@@ -153,10 +153,10 @@ export class BitbucketForge extends ForgeServer {
       case 'GET ':
         return await this.record(pull)
       case 'PUT ': {
-        const { reviewers, ...others } = body
+        const { reviewers = [], ...others } = body
         if (!body.title) throw new Refusal(400, 'title: required key not provided')
-        const logins = (reviewers as { uuid: string }[] | undefined)?.map(({ uuid }) => uuid.slice(1, -1))
-        Object.assign(pull, others, logins && { reviewers: logins })
+        const logins = (reviewers as { uuid: string }[]).map(({ uuid }) => uuid.slice(1, -1))
+        Object.assign(pull, others, { reviewers: logins })
         return await this.record(pull)
       }
       case 'POST /decline':

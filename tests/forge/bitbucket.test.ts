@@ -62,6 +62,16 @@ test('repositories are listed for cloning, workspace by workspace', async () => 
   expect(repositories).toMatchObject([{ fullName: 'acme/app' }])
 })
 
+test('whoever closes a pull request is told that it stays closed', async () => {
+  const { closeConfirmation } = (await backend.invoke('get_pull_request_actions', of))!
+  expect(closeConfirmation.description).toContain("can't be reopened")
+})
+
+test('a new title leaves the reviewers as they are', async () => {
+  await backend.invoke('update_pull_request', { ...of, edit: { title: 'Twenty in words' } })
+  expect([pull.title, pull.reviewers]).toEqual(['Twenty in words', ['bob']])
+})
+
 test('a review, a reply, resolving a thread, and a real merge', async () => {
   const { headSha } = (await backend.invoke('get_pull_request_diff', fresh()))!
   const comments = [{ path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 20, body: 'Why?' }]
