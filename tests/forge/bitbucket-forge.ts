@@ -11,6 +11,7 @@ interface Comment {
   parent?: { id: number }
   resolved: boolean
   createdOn: string
+  pending?: boolean
 }
 export interface BitbucketPull {
   id: number
@@ -110,8 +111,18 @@ export class BitbucketForge extends ForgeServer {
       links: { html: { href: `${this.base}/${this.fullName}/pull-requests/${pull.id}` } },
     }
   }
-  private toComment = ({ id, author, raw, inline, parent, resolved, createdOn }: Comment): Body => ({
+  private toComment = ({
     id,
+    author,
+    raw,
+    inline,
+    parent,
+    resolved,
+    createdOn,
+    pending = false,
+  }: Comment): Body => ({
+    id,
+    pending,
     content: { raw },
     user: this.account(author),
     created_on: createdOn,
