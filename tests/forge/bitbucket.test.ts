@@ -62,6 +62,31 @@ test('repositories are listed for cloning, workspace by workspace', async () => 
   expect(repositories).toMatchObject([{ fullName: 'acme/app' }])
 })
 
+test('whoever closes a pull request is told that it stays closed', async () => {
+  const { closeConfirmation } = (await backend.invoke('get_pull_request_actions', of))!
+  expect(closeConfirmation.description).toContain("can't be reopened")
+})
+
+test('a new title leaves the reviewers as they are', async () => {
+  await backend.invoke('update_pull_request', { ...of, edit: { title: 'Twenty in words' } })
+  expect([pull.title, pull.reviewers]).toEqual(['Twenty in words', ['bob']])
+})
+
+test("comments of a review that was begun on the forge's page aren't shown as sent", async () => {
+  const inline = { path: 'app.txt', to: 20 }
+  const draft = {
+    id: 1,
+    author: 'bob',
+    raw: 'Hm',
+    createdOn: '2026-01-01T00:00:00Z',
+    resolved: false,
+    inline,
+  }
+  pull.comments.push({ ...draft, pending: true })
+  expect((await backend.invoke('get_pull_request_review_threads', fresh()))!.threads).toEqual([])
+  pull.comments.pop()
+})
+
 test('a review, a reply, resolving a thread, and a real merge', async () => {
   const { headSha } = (await backend.invoke('get_pull_request_diff', fresh()))!
   const comments = [{ path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 20, body: 'Why?' }]

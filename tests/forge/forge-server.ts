@@ -54,12 +54,19 @@ export abstract class ForgeServer {
   newId(): number {
     return ++this.lastId
   }
+  /** The host, with the path below which the forge is installed. */
   get host(): string {
-    return new URL(this.base).host
+    return this.base.replace('http://', '')
   }
 
-  async listen(port = 0): Promise<this> {
+  /** Starts the server. `path` is the one below which the forge is installed, as in "/gitlab". */
+  async listen(port = 0, path = ''): Promise<this> {
     this.server = createServer((request, response) => {
+      if (!request.url!.startsWith(`${path}/`)) {
+        if (readToken(request)) this.faults.push(`Another program got the token at ${request.url}`)
+        return void response.writeHead(404).end()
+      }
+      request.url = request.url!.slice(path.length)
       this.serve(request, response).catch((error: unknown) => {
         this.faults.push(`Stand-in: ${(error as Error).stack}`)
         if (!response.headersSent) response.writeHead(500)
@@ -67,7 +74,7 @@ export abstract class ForgeServer {
       })
     })
     await new Promise<void>(done => this.server!.listen(port, '127.0.0.1', done))
-    this.base = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+    this.base = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}${path}`
     return this
   }
   close(): void {

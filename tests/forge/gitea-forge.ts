@@ -258,12 +258,15 @@ export class GiteaForge extends ForgeServer {
         }
       }
       const made = await Promise.all(comments.map(makeComment))
+      // A review that was begun on the website is published with the new one.
+      const begun = pull.reviews.find(({ author, state }) => author === viewer && state === 'PENDING')
+      if (begun) pull.reviews.splice(pull.reviews.indexOf(begun), 1)
       const review = {
         author: viewer,
         commit_id,
         state: event,
         body: text,
-        comments: made,
+        comments: [...(begun?.comments ?? []), ...made],
         submittedAt: now(),
       }
       pull.reviews.push({ id: this.newId(), ...review })

@@ -18,7 +18,7 @@ const startBackend = () => new BackendClient(join(sample.root, 'profile'), { HOM
 
 beforeAll(async () => {
   sample.makeRepository('team/tools/app')
-  forge = await new GitLabForge(sample.root).listen()
+  forge = await new GitLabForge(sample.root).listen(0, '/gitlab')
   for (const login of ['ann', 'bob']) forge.addPerson(login)
   project = forge.addProject('team/tools/app', ['ann', 'bob'])
   project.statuses = [
@@ -40,11 +40,12 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('an account is found by its token', async () => {
-  const found = await backend.invoke('probe_forge_instance', { forge: 'gitlab', input: forge.base })
+test("a server below a path is found by any page's address, and an account by its token", async () => {
+  const input = `${forge.base}/team/tools/app/-/merge_requests/1`
+  const found = await backend.invoke('probe_forge_instance', { forge: 'gitlab', input })
   expect(found).toEqual({ status: 'found', forge: 'gitlab', instance: forge.host })
-  const input = { forge: 'gitlab', instance: forge.host, token: 'glpat-bob' }
-  const check = await backend.invoke('check_forge_account', { input })
+  const login = { forge: 'gitlab', instance: forge.host, token: 'glpat-bob' }
+  const check = await backend.invoke('check_forge_account', { input: login })
   expect(check).toMatchObject({ status: 'ok', login: 'bob', grantedScopes: ['api'] })
   await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
 })

@@ -18,7 +18,9 @@ import { pullClient } from '../git/pull-client.ts'
 import { createForge, type Login } from '../forges/create-forge.ts'
 import type { Forge, ForgeViewer } from '../forges/forge.ts'
 import { ForgeError, webBase } from '../forges/http.ts'
+import { parseRemoteUrl } from '../../git/remote-address.ts'
 import type { GitLogin } from '../../git/remote-logins.ts'
+import { findOrigin } from '../project-repos.ts'
 import { githubClientId } from './device-sign-in.ts'
 import { Secrets } from '../../storage/secrets.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
@@ -192,8 +194,8 @@ export class ForgeAccounts {
   }
   /** Returns the login with which git can use a repository's address. Null if the person has no account there. */
   async gitLoginAt(address: string): Promise<GitLogin | null> {
-    const host = URL.parse(address)?.origin.replace(/[\w-]+\.visualstudio\.com$/, 'dev.azure.com')
-    const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
+    const remote = parseRemoteUrl(address)
+    const origin = remote?.isWeb && findOrigin(remote, await this.origins())
     return origin ? await this.gitLogin(origin) : null
   }
   async gitLoginsIn(cwd: string): Promise<GitLogin[]> {

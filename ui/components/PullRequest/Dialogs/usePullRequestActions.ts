@@ -219,15 +219,17 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
         return run('close', projectId, pullId, async () => {
           await store.closePullRequest(projectId, pullId)
-          // A closed pull request disappears from the lists of open ones, so the toast offers to reopen it.
-          tellDone(projectId, pullId, 'Closed', [
+          // A closed pull request disappears from the lists of open ones, so the toast offers to reopen it. Some forges can't do that.
+          const again: Toast['actions'] = [
             {
               label: 'Reopen',
               color: 'neutral',
               variant: 'outline',
               onClick: () => void reopen(projectId, pullId),
             },
-          ])
+          ]
+          const canReopen = store.getPullRequestActions(projectId, pullId)?.canReopen
+          tellDone(projectId, pullId, 'Closed', canReopen ? again : undefined)
         })
       }),
     reopen,
