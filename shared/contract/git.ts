@@ -317,6 +317,7 @@ export interface GitCommands {
       targetBranch: string
       message: string
       only?: readonly string[]
+      shown?: Readonly<Record<string, string>>
     },
     boolean
   >
@@ -330,6 +331,8 @@ export interface GitCommands {
       autoStageAll: boolean
       /** The merge fails if there are uncommitted changes in other files. */
       only?: readonly string[]
+      /** The `fileKey` of each file that the person saw. The merge fails if one has changed since. */
+      shown?: Readonly<Record<string, string>>
       keepWorktree: boolean
     },
     {

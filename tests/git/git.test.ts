@@ -248,10 +248,13 @@ test('a selection in a diff is copied and sent completely, even if a part was sc
   await page.mouse.up()
   await page.keyboard.press('Control+c')
   await expect.poll(copied).toBe(lines.slice(2, 391).join('\n'))
+  // An agent adds a line above. The selection stays with its text.
+  write('many.txt', ['above', ...lines].join('\n'))
+  await page.getByText('+401').first().waitFor()
   await line(390).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy with location' }).click()
   const sent = lines.slice(2, 391).map(text => `+${text}`)
-  await expect.poll(copied).toBe(`many.txt lines 3-391 (new)\n\n${sent.join('\n')}`)
+  await expect.poll(copied).toBe(`many.txt lines 4-392 (new)\n\n${sent.join('\n')}`)
 })
 
 test('in a narrow pane a selected file opens over the list', async () => {

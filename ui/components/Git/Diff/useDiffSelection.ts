@@ -2,7 +2,7 @@ import { until, useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, type Ref, shallowRef, watch } from 'vue'
 import type { MarkedDiffLine } from '@/model/ai/transcript/selection-locators.ts'
 import type { DiffLineView, DiffVirtualRow } from '@/model/git/diff-types.ts'
-import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
+import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 interface DrawnRow {
@@ -80,19 +80,47 @@ export function useDiffSelection(options: {
     const now = isCollapsed ? [] : [anchorNode, focusNode].map(findRow).filter(index => index >= 0)
     if (now.join() !== ends.value.join()) ends.value = now
   })
+  /** For each end of the selection, whether its line is gone and it has moved to another one. */
+  let moved: readonly boolean[] = []
   watch(
     rows,
     (now, before) => {
-      // Rows keep their elements by their ids, and the selection stays in its elements. So the ends are found again by the ids, and
-      // not by the text.
-      const follow = (index: number) => {
-        const { fileKey, rowId } = before.rowAt(index)!
-        const moved = (now.fileHeaderIndex.get(fileKey) ?? 0) - (before.fileHeaderIndex.get(fileKey) ?? 0)
-        return now.findNear(rowId, index + moved, MAX_DISTANCE)
+      const was = ends.value
+      if (!was.length) return
+      /** Follows an end of the selection to its new row. If that line is gone, to the next selected one that is left. */
+      const follow = (end: number, i: number) => {
+        const other = was[1 - i] ?? end
+        for (let at = end; ; at += Math.sign(other - end)) {
+          const index = now.findRow(before.rowAt(at)!)
+          if (index >= 0 || at === other) return { index, isMoved: at !== end }
+        }
       }
-      if (ends.value.length) ends.value = ends.value.map(follow).filter(index => index >= 0)
+      const followed = was.map(follow).filter(({ index }) => index >= 0)
+      ends.value = followed.map(({ index }) => index)
+      moved = followed.map(({ isMoved }, i) => isMoved || !!moved[i])
     },
     { flush: 'sync' },
+  )
+  watch(
+    rows,
+    () => {
+      const [movesAnchor, movesFocus] = moved
+      moved = []
+      const selection = getSelection()
+      const [from, to] = ends.value.map(findElement)
+      if (!(movesAnchor || movesFocus) || !selection?.anchorNode || !selection.focusNode || !from || !to)
+        return
+      // With a removed line, the browser moves the end to the nearest line in the page, which may be far from it.
+      const isForward = ends.value[0]! <= ends.value[1]!
+      const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+      selection.setBaseAndExtent(
+        movesAnchor ? from : anchorNode,
+        movesAnchor ? (isForward ? 0 : from.childNodes.length) : anchorOffset,
+        movesFocus ? to : focusNode,
+        movesFocus ? (isForward ? to.childNodes.length : 0) : focusOffset,
+      )
+    },
+    { flush: 'post' },
   )
 
   function listLines(range: Range): SelectedLine[] | null {
