@@ -112,6 +112,19 @@ export const findAskingMode = (programName: string | undefined): string | undefi
     ? ASKING_MODES[programName]
     : undefined
 
+/**
+ * Agents that follow a new permission mode even within a turn, by the name that the agent's program reports. Others, such as Codex,
+ * finish the turn in the mode in which it began.
+ */
+const CHANGE_MODE_WITHIN_TURN = new Set([
+  '@agentclientprotocol/claude-agent-acp',
+  'Copilot',
+  'gemini-cli',
+  'scripted-agent',
+])
+export const changesModeWithinTurn = (programName: string | undefined): boolean =>
+  CHANGE_MODE_WITHIN_TURN.has(programName ?? '')
+
 /** An agent that can be added: a known one, or one of the public list. */
 export interface CatalogueAgent
   extends Omit<KnownAgent, 'args' | 'command' | 'npmPackage'>, Partial<Pick<KnownAgent, 'args' | 'command'>> {

@@ -44,7 +44,7 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { mayDoAll, type Rights } from './thread-rights.ts'
+import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, listOpenCalls, worksInBackground } from './read-view.ts'
 import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
@@ -164,9 +164,16 @@ export class Thread {
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
   }
-  /** Rights of the thread's agent at this moment. The running prompt may have a mode of its own. */
+  /**
+   * Rights of the thread's agent at this moment. The running prompt may have a mode of its own. If the person has chosen a lower
+   * permission mode, Orvo allows nothing more by itself, even if the agent only follows in its next turn.
+   */
   get rights(): Rights {
-    return this.working ? { ...this.view, mode: this.turnMode } : this.view
+    const { view } = this
+    if (!this.working) return view
+    const { permissionMode = view.permissionMode, provider } = view.pendingSettings ?? {}
+    const isLess = !provider && !asksNothing(view, permissionMode)
+    return { ...view, mode: this.turnMode, ...(isLess && { permissionMode }) }
   }
   async whenIdle(): Promise<void> {
     await this.working

@@ -161,6 +161,29 @@ test.each(AGENTS)(
   },
 )
 
+test.each([
+  ['try-gemini', ASKS_FIRST, null],
+  ['try-codex-acp', 'fullAccess', { permissionMode: ASKS_FIRST, appliesAt: 'nextTurn' }],
+  ['try-opencode', 'fullAccess', { permissionMode: ASKS_FIRST, appliesAt: 'nextTurn' }],
+])(
+  'if %s is to ask from now on, the thread shows whether it does so within the turn',
+  async (agentId, permissionMode, pendingSettings) => {
+    const [begun, later] = ['begun', 'later'].map(word => join(project, `${agentId}-${word}.txt`))
+    const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode: 'fullAccess' })
+    const { threadId } = thread
+    await thread.send(
+      `write ${begun} x\nrun until [ -e ${agentId}-go ]; do sleep 0.1; done\nwrite ${later} y`,
+    )
+    await thread.until(() => existsSync(begun!), 90_000)
+    const update = { permissionMode: ASKS_FIRST }
+    const view = await backend.invoke('update_ai_session_settings', { threadId, update })
+    expect(view).toMatchObject({ permissionMode, pendingSettings })
+    write(join(project, `${agentId}-go`), '')
+    const { pendingPermissions } = await thread.until(isOver, 90_000)
+    expect([pendingPermissions.length, existsSync(later!)]).toEqual(pendingSettings ? [0, true] : [1, false])
+  },
+)
+
 test("Codex follows the person's own settings for asking", async () => {
   const order = async (name: string) => {
     const thread = await ThreadClient.open(backend, { cwd: project, agentId: 'try-codex-acp' })

@@ -35,8 +35,9 @@ test('a thread lists the files that an undo has left unchanged, and can redo the
       diffs: [{ path: path(name), oldText: 'line', newText: 'LINE' }],
       ended,
     })
+  for (const name of ['a', 'b']) write(name, 'line')
+  await thread.keepUncommitted()
   for (const name of ['a', 'b']) {
-    write(name, 'line')
     report(name, false)
     write(name, name === 'a' ? 'LINE' : 'formatted at once')
     report(name, true)

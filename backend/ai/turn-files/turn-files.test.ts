@@ -210,6 +210,39 @@ test.each(Object.entries(TURNS))(
   },
 )
 
+test('in a folder without a repository, an undo also restores what commands have changed', async () => {
+  rmSync(path('.git'), { recursive: true })
+  const before = readAll()
+  await files.keepUncommitted()
+  run(() => {
+    replaceAll('a')
+    write('made', 'by a command')
+  })
+  // The agent reports both edits of this file only after the first one is written.
+  write('b', `${read('b')}more\n`)
+  note('1', 'b', true, { oldText: 'turn\n', newText: 'turn\nmore\n' })
+  editPart('b')
+  write('new', 'made')
+  note('2', 'new', true, { oldText: null, newText: 'made' })
+  const after = readAll()
+  await files.summarize('turn')
+  expect(await undo(true)).toEqual(['a (not reported)', 'made (not reported)'])
+  expect(readAll()).toEqual(before)
+  await files.redo('turn')
+  expect(readAll()).toEqual(after)
+})
+
+test('a file whose old content is unknown is left by an undo, also if the agent has changed it twice', async () => {
+  await files.keepUncommitted()
+  write('ignored', OLD.replace('three', '3'))
+  note('1', 'ignored', true, { oldText: 'three', newText: '3' })
+  editPart('ignored')
+  const after = read('ignored')
+  await files.summarize('turn')
+  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 0, left: [path('ignored')] })
+  expect(read('ignored')).toBe(after)
+})
+
 test('an undo restores all files but those that the person chooses to leave', async () => {
   await files.keepUncommitted()
   edit('1', 'windows', 'other')

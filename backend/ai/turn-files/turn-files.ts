@@ -107,10 +107,10 @@ export class TurnFiles {
   /** Copies the uncommitted files, because git couldn't restore them. Called before the agent gets its prompt. */
   async keepUncommitted(): Promise<void> {
     const { turnId } = this
-    const checkout = await findCheckout(this.folder())
-    if (!checkout) return
+    const folder = this.folder()
+    const checkout = (await findCheckout(folder)) ?? { root: toRealPath(folder), commit: null }
     const [paths, ignored] = await Promise.all([listChangedFiles(checkout), listIgnored(checkout)])
-    if (paths.length > MAX_UNCOMMITTED) return
+    if (!paths || paths.length > MAX_UNCOMMITTED) return
     let room = MAX_UNCOMMITTED_BYTES
     for (const path of paths) {
       await breathe()
@@ -177,8 +177,9 @@ export class TurnFiles {
       const told = this.listReports(path, reports ?? [])
       const isExplained = told.some(diffs => explainsChange(before, found?.bytes ?? null, diffs))
       const isUnchanged = isAsBefore(path, file.was)
-      // The agent had written before it named the file, so the old content is unknown.
-      const isMissed = isUnchanged && file.isLate && told.length > 0 && !isExplained
+      // The agent may have written before it named the file, so the old content is unknown.
+      const mayBeOld = isExplained || found?.digest === NO_FILE || (isUnchanged && !told.length)
+      const isMissed = file.isLate && !mayBeOld
       if (!found || (isUnchanged && !isMissed) || (!toolIds.length && this.isEditedByOther(path))) {
         this.kept.remove(turnId, path)
         continue
