@@ -42,8 +42,9 @@ export function findOrigin(
   return kind ? { forge: kind, instance: host } : null
 }
 
-/** Returns the name of the repository that has an address on the forge's host. Null if the address isn't one of a repository. */
+/** Returns the name of the repository at an address of the forge's host. Null if another program is there, or no repository. */
 function repoPath({ forge, instance }: ForgeRef, address: RemoteAddress): string | null {
+  // Uses the host as the forge's account has it, because the remote may name the same one without its port.
   const [host] = instance.split('/')
   const path = address.isWeb ? pathAtForge({ instance }, `${host}/${address.path}`) : address.path
   if (!path) return null
