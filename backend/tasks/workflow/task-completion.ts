@@ -429,7 +429,7 @@ export class TaskCompletion {
     const { files } = await gitClient.run('readTaskWork', work)
     const digest = files ? await gitClient.run('readChangeDigest', { cwd }) : null
     if (!digest) {
-      // The person has committed or discarded them. The task doesn't offer to commit them any more.
+      // The person has committed or discarded the changes, so the task mustn't go on offering to commit them.
       this.forgetLeftovers(task)
       throw new Error("None of the agents' changes are left to commit.")
     }
