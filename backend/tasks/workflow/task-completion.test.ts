@@ -3,7 +3,9 @@ import { gitClient } from '../../git/git-client.ts'
 import { TaskCompletion } from './task-completion.ts'
 
 test('lines that the person writes while an agent words the commit message are not committed', async () => {
-  const git = vi.spyOn(gitClient, 'run').mockResolvedValue({ text: 'notes', recentSubjects: [] } as never)
+  const git = vi
+    .spyOn(gitClient, 'run')
+    .mockResolvedValue({ files: 1, text: 'notes', recentSubjects: [] } as never)
   const shared: string[] = []
   const task = { projectId: 'shop', workflow: { threads: { implementation: ['thread'] } } }
   const work = {
@@ -22,7 +24,7 @@ test('lines that the person writes while an agent words the commit message are n
     () => ({}),
   )
   await expect(completion.commitChanges('task')).rejects.toThrow('notes also holds changes')
-  expect(git.mock.calls.map(([name]) => name)).toEqual(['readChangeDigest'])
+  expect(git.mock.calls.map(([name]) => name)).toEqual(['readTaskWork', 'readChangeDigest'])
 })
 
 test('an approval completes a task only if no unpublished commits of its base branch would be published as well', async () => {

@@ -425,8 +425,14 @@ export class TaskCompletion {
     const task = this.records.get(taskId)
     const cwd = this.places.rootOf(task.projectId)
     const paths = this.changedFiles(task)
-    const digest = await gitClient.run('readChangeDigest', { cwd })
-    if (!digest || !paths.length) throw new Error("None of the agents' changes are left to commit.")
+    const work = { projectCwd: cwd, worktreePath: null, beganOn: null, mode: 'merge', paths } as const
+    const { files } = await gitClient.run('readTaskWork', work)
+    const digest = files ? await gitClient.run('readChangeDigest', { cwd }) : null
+    if (!digest) {
+      // The person has committed or discarded the changes, so the task mustn't go on offering to commit them.
+      this.forgetLeftovers(task)
+      throw new Error("None of the agents' changes are left to commit.")
+    }
     const requireNoShared = async () => {
       const shared = await this.findSharedFiles(task)
       if (shared.length)
@@ -446,11 +452,14 @@ export class TaskCompletion {
     // The agent may have needed minutes for the message, and the person may have gone on in these files.
     await requireNoShared()
     const made = await gitClient.run('commitFiles', { cwd, paths, message })
-    this.records.edit(task.projectId, edit => {
-      edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, changes: null } })
-      edit.event(taskId, 'system', { kind: 'changesCommitted', ...made })
-    })
+    this.forgetLeftovers(task, edit => edit.event(taskId, 'system', { kind: 'changesCommitted', ...made }))
     return this.records.get(taskId)
+  }
+  private forgetLeftovers({ id, projectId }: Task, more?: (edit: TaskEdit) => void): void {
+    this.records.edit(projectId, edit => {
+      edit.update(id, { workflow: { ...edit.get(id).workflow, changes: null } })
+      more?.(edit)
+    })
   }
 
   requireReview({ status, workflow }: Task): void {

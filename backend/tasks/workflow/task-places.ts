@@ -32,6 +32,7 @@ export class TaskPlaces {
   rootOf(projectId: string): string {
     return findProject(this.backend.database.documents, projectId).path
   }
+  /** Throws if the project's folder is missing, before anything is done in one that only took its place. */
   requireRoot(projectId: string): Promise<void> {
     return requireProjectFolder(this.backend.database.documents, this.rootOf(projectId))
   }
@@ -131,7 +132,10 @@ export class TaskPlaces {
     await this.endIdleAgentsIn(path)
     return null
   }
-  /** Called when a worktree was removed. A new one may be at the same path by now, because an agent has gone on working. */
+  /**
+   * Takes a worktree that can't be used any more from its tasks. A new one may be at the same path by now, because an agent has gone
+   * on working.
+   */
   leave(path: string, why: string): void {
     if (!findWorktreeLoss(path)) return
     const reason = existsSync(path) ? `left at ${path}, as its repository is gone` : why
