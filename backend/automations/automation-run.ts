@@ -112,6 +112,7 @@ export class AutomationRun {
   private worktree: Worktree | undefined
   private failure: Error | undefined
   private readonly partlyRead: NodeContext['partlyRead'] = new Map()
+  private readonly unawaited: NodeContext['unawaited'] = new Set()
   /** The steps that the person has ended, while the rest of the run goes on. */
   private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
@@ -334,6 +335,7 @@ export class AutomationRun {
       isRead: this.isRead,
       projects: () => projects,
       partlyRead: this.partlyRead,
+      unawaited: this.unawaited,
       folderOf: ({ id, path }) => {
         const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
         if (others.length)
