@@ -99,7 +99,7 @@ export interface AgentWork {
     effort?: string | null
     maxTurns?: number
     cwd: string
-    /** The project that is asked about, if `cwd` may lie elsewhere. Its account of the agent is used. */
+    /** Folder of the project to which the question belongs, if `cwd` may be elsewhere. The agent uses that project's account. */
     projectRootPath?: string | null
     prompt: string
     /** JSON schema for the answer. Without it, the answer is plain text. */

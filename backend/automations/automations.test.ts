@@ -185,7 +185,7 @@ it.each([
 it.each([
   ['nothing', '', 'failed'],
   ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
-])('a loop of which one item fails leaves the error to %s', async (_, value, status) => {
+])('the error of a failed loop item is handled by %s', async (_, value, status) => {
   const result = await runThrough(
     [
       ['all', 'forEachAction', { items: '[0, 1, 0]' }],
@@ -202,7 +202,7 @@ it.each([
   )
 })
 
-it('lets the items of a loop take turns in a folder that they share', async () => {
+it('runs the passes of a loop one after the other if they change the same folder', async () => {
   const result = await runThrough(
     [
       ['all', 'forEachAction', { items: '["one", "two", "three"]', concurrency: 3 }],
@@ -333,7 +333,7 @@ it.each([
 it.each<[AutomationNodeType, object]>([
   ['readShellOutputAction', { command: 'exit 3' }],
   ['httpRequestAction', { url: 'http://127.0.0.1:1/' }],
-])('%s fails with its result, unless a step reads that', async (type, data) => {
+])('%s fails if its command or request does, unless another step reads the result', async (type, data) => {
   const steps = (value: string): Step[] => [
     ['ask', type, { ...data, outputVariable: 'answer' }],
     ['tell', 'setVariableAction', { name: 'x', value }],
@@ -368,7 +368,7 @@ it('leaves a gap where a text without a value is only read', async () => {
 it.each([
   ['is cut', { maxBytes: 4 }, Buffer.from('aäöü'), /^aä\n\[Orvo .* 4 of 7 bytes/, 'longer than the 4 bytes'],
   ['isn’t in UTF-8', { maxBytes: null }, Buffer.from('äöü', 'latin1'), /!$/, 'UTF-8'],
-])('a text that %s is never written over its file', async (_, limit, bytes, copied, reason) => {
+])("a file's text that %s is never written back to the file", async (_, limit, bytes, copied, reason) => {
   const path = join(folder, 'shop/notes')
   writeFileSync(path, bytes)
   const write = { path: 'notes', content: '{{ text }}!' }
@@ -389,7 +389,7 @@ it('lets a step work whose time limit is longer than timers can wait', async () 
   const slow = { command: 'sleep 0.1', timeoutMs: 30 * 24 * 60 * 60_000 }
   expect((await runThrough([['slow', 'readShellOutputAction', slow]], 'start>slow')).status).toBe('succeeded')
 })
-it('lets parallel steps finish their work when one fails, and tells of that at once', async () => {
+it('reports a failed step at once, and lets parallel steps finish', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ title }) => {
     told.push(title)
@@ -465,7 +465,7 @@ it.each(['a crash', 'closing Orvo'])(
   },
 )
 
-it('keeps a report for each text, and that of a failure until the automation works again', async () => {
+it("keeps one notification for each text, and a failure's until the automation succeeds again", async () => {
   const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)
   const tell = (items: string): Step[] => [
     ['all', 'forEachAction', { items, resultVariable: 'results' }],

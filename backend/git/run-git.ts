@@ -13,7 +13,7 @@ import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
-import { isTrusted, isTrustedGitDir } from './trust.ts'
+import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -360,7 +360,7 @@ async function startGit(
 export async function requireTrust(cwd: string, gitDir?: string): Promise<void> {
   await whenAnswering(cwd)
   if (gitDir ? isTrustedGitDir(gitDir) : isTrusted(cwd)) return
-  throw new GitError(UNTRUSTED, 'untrusted')
+  throw new GitError(findWorktreeLoss(cwd) ?? UNTRUSTED, 'untrusted')
 }
 
 /** Commands that create a repository. They don't read the settings of one around the folder. */

@@ -136,7 +136,7 @@ test('discarding a folder or link that replaced another never reaches beyond the
   expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
 })
 
-test('lines written after the person looked are neither staged nor committed, but a file written anew as it was is', async () => {
+test("changes that the person hasn't seen are neither staged nor committed, but a file that was written again with the same text is", async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'shown\n')
@@ -152,6 +152,10 @@ test('lines written after the person looked are neither staged nor committed, bu
   ])
     await expect(refused).rejects.toThrow('file has changed since it was shown')
   expect(status()).toEqual([' M file', '?? new'])
+  repo.git('add', 'file')
+  const staged = gitChanges.commitChanges({ ...commit, autoStageAll: false })
+  await expect(staged).rejects.toThrow('file has changed since it was shown')
+  repo.git('reset', '--quiet')
   repo.write('file', 'shown\n')
   await gitChanges.commitChanges(commit)
   expect(status()).toEqual([''])

@@ -10,7 +10,7 @@ import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
-// Automations that work as people build them: in a repository with a remote, in which the person has a half-written file.
+// These automations run in a usual project: a repository with a remote and an uncommitted file of the person.
 
 let projectId: string
 let where: string
@@ -39,7 +39,7 @@ beforeEach(async () => {
 const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
 
 type Step = readonly [type: AutomationNodeType, data?: object]
-/** Makes a graph whose steps follow each other. */
+/** Creates a graph with the steps in this order. */
 function graphOf(trigger: AutomationNode, ...steps: Step[]): AutomationGraph {
   const nodes = steps.map(([type, data], at) => {
     const node = createAutomationNode(type, { x: 0, y: 0 }, `n${at + 1}`)
@@ -50,7 +50,7 @@ function graphOf(trigger: AutomationNode, ...steps: Step[]): AutomationGraph {
   })
   return { nodes: [trigger, ...nodes], edges, viewport: null }
 }
-/** Starts an automation whose steps follow each other. Returns the id of its run. */
+/** Starts an automation with the steps in this order. Returns the id of its run. */
 async function start(...steps: Step[]): Promise<string> {
   const graph = graphOf(createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0'), ...steps)
   const automation = { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' }
@@ -65,7 +65,7 @@ async function ended(executionId: string): Promise<AutomationDebugRun> {
   await expect.poll(async () => (await read(executionId)).status, { timeout: 20_000 }).not.toBe('running')
   return await read(executionId)
 }
-/** Resolves when the agent of a step asks for something. */
+/** Resolves with the thread of a step's agent when the agent requests permission. */
 async function asked(executionId: string, at = 0): Promise<ThreadClient> {
   const find = async () =>
     (await read(executionId)).steps[at]?.output?.value as { session?: { threadId: string } }
@@ -148,7 +148,7 @@ test('steps after an agent in a new worktree work there, and leave the person’
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
 })
 
-test('a conversation in a worktree, and a task, have their automations work there', async () => {
+test('an automation that a thread or task in a worktree has triggered works in that worktree', async () => {
   const command = `pwd >> "${join(folder, 'places')}"`
   const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
   const graph = graphOf(event, ['runShellCommandAction', { command }])
@@ -250,7 +250,7 @@ test('“Commit” and “Push” back up everything each day, whatever was done
   expect(published()).toBe('Makefile\ndraft.txt\nstaged.txt')
 })
 
-test('a server goes on after “Restart script”, and is no failure if the person stops it', async () => {
+test("a server still runs after “Restart script”, and doesn't fail the run if the person stops it", async () => {
   const restart = await ended(await start(['restartScriptAction', { scriptId: serve }]))
   const statusOf = async () =>
     (await backend.invoke('list_pane_statuses', null)).find(({ key }) => key === `script:${serve}`)

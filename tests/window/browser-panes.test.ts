@@ -228,6 +228,16 @@ test('a video fills the window, and returns to its pane', async () => {
   expect(await inPage('document.fullscreenElement.id')).toBe('film')
   await inPage('void document.exitFullscreen()')
   await expect.poll(sizes).toEqual([width, whole])
+
+  // A shortcut ends full screen, so that what it opens is visible and has the keyboard.
+  await press(170)
+  await expect.poll(sizes).toEqual([whole, whole])
+  await page.keyboard.press('Control+k')
+  const search = page.getByRole('dialog').getByRole('combobox')
+  await search.waitFor()
+  await typeByHand(page, ...'settings')
+  expect(await search.inputValue()).toBe('settings')
+  await expect.poll(sizes).toEqual([width, whole])
 })
 
 test('a page that has left full screen covers nothing, even if the browser keeps it over the window', async () => {

@@ -59,6 +59,15 @@ export function takeKeyboardFromPage(): HTMLElement | null {
   return holder
 }
 
+/**
+ * Ends the full screen of an embedded page. Call it before anything is opened: the page would cover it, and the browser lets nothing
+ * outside of a page in full screen have the focus.
+ */
+export async function leaveFullScreen(): Promise<void> {
+  // The page may end its full screen itself meanwhile.
+  if (document.fullscreenElement) await document.exitFullscreen().catch(() => {})
+}
+
 function createFrame(bridge: Bridge, browserId: string, partition: string): HTMLElement {
   const element: HTMLElement & { contentWindow?: Window } = document.createElement('controlledframe')
   element.setAttribute('partition', partition)

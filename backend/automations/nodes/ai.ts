@@ -24,9 +24,9 @@ import {
 type Steps = StepsOf<typeof known>
 
 /**
- * Waits until an agent has finished. An agent that asks the person something hasn't, even if its turn is over: the run waits for
- * the answer, and the step's conversation shows the question. If the run ends or the node's time limit is reached, the agent is
- * stopped, so that it doesn't work on while nobody waits for it.
+ * Waits until an agent has finished. An agent with an open question hasn't, even if its turn is over: the run waits for the
+ * person's answer in the step's thread. The agent is stopped when the run ends or the node's time limit is reached, because nobody
+ * would use its result.
  */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
@@ -219,7 +219,7 @@ export const aiNodes: Steps = {
   async stopAiSessionAction(context) {
     const threadId = findThread(context, 'sessionVariable')
     context.work.stop(threadId)
-    // The next step may use the folder in which the agent still works until then.
+    // The next step may use the same folder, so the agent must have ended before that.
     if (context.work.folderOf(threadId) !== null) await context.work.end(threadId)
   },
   runAiStructuredOutputAction: structuredOutput,

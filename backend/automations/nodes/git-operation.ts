@@ -8,8 +8,8 @@ type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
 
 /**
- * Commits all changes, or those that are staged. If there are none, the step is done as well, because a push behind it may still
- * have earlier commits to publish.
+ * Commits all changes, or only those that are staged. Without any, the step succeeds as well, because the following step may push
+ * earlier commits.
  */
 async function commit(context: Context, cwd: string): Promise<NodeResult | void> {
   const { invoke, node, signal, unawaited, work } = context
@@ -24,7 +24,8 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   const before = await invoke('get_git_worktree', { cwd })
   signal.throwIfAborted()
   const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
-  // "Stage all" leaves out repositories inside of this one, and files in conflict. Only for the latter is there something to do.
+  // "Stage all" leaves out nested repositories and files in conflict. Only a conflict has to fail the step, because somebody has to
+  // resolve it.
   const isLeft = after?.unstaged.some(({ conflictStatus }) => !stagesAll || conflictStatus)
   if (after && !after.staged.length && !isLeft) return { output: 'There was nothing to commit.' }
   try {
@@ -36,7 +37,10 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   }
 }
 
-/** Refuses merges with conflicts. Nobody would resolve them, while an agent or the next step works in the folder. */
+/**
+ * Option by which a pull fails before a merge with conflicts: nobody is there to resolve them, and the next step would work in the
+ * half-merged folder.
+ */
 const unattended = { news: 'merged' } as const
 async function run(context: Context, cwd: string): Promise<NodeResult | void> {
   const { invoke, node } = context

@@ -25,7 +25,7 @@ test('lines that the person writes while an agent words the commit message are n
   expect(git.mock.calls.map(([name]) => name)).toEqual(['readChangeDigest'])
 })
 
-test('an approval completes a task only if that publishes nothing besides its work', async () => {
+test('an approval completes a task only if no unpublished commits of its base branch would be published as well', async () => {
   let unpublished: string | null = '1 commit of redesign'
   const found = { files: 1, commits: 1, paths: [], targetBranch: 'redesign' }
   const answer = (name: string) => (name === 'describeUnpublished' ? unpublished : found) as never
@@ -41,7 +41,13 @@ test('an approval completes a task only if that publishes nothing besides its wo
   const effective = new Proxy({}, { get: (_, name: string) => ({ value: values[name] }) })
   const completion = new TaskCompletion(
     { get: () => task } as never,
-    { rootOf: () => '/', worktreeOf: () => '/', findOrigin: () => 'redesign' } as never,
+    {
+      rootOf: () => '/',
+      requireRoot: () => Promise.resolve(),
+      worktreeOf: () => '/',
+      findOrigin: () => 'redesign',
+      explainLostWork: () => null,
+    } as never,
     { changedFiles: () => [] } as never,
     () => ({ effective, inherited: {}, sizes: {} }) as never,
     () => ({}),

@@ -1,5 +1,6 @@
 import type { GuestKeys } from '@shared/browser-views.ts'
 import { onScopeDispose } from 'vue'
+import { leaveFullScreen } from '@/platform/guest-views.ts'
 import { getBrowserViewApi } from './browser-views.ts'
 
 /** Commands for the browser shortcuts. If one returns false, it did nothing, and the key is handled as in any other pane. */
@@ -23,16 +24,14 @@ function commandOf({ altKey, ctrlKey, key, metaKey, shiftKey }: GuestKeys): keyo
  * its pane, so that the app's shortcuts work.
  */
 export function takeGuestKeys(browserId: () => string, commands: Partial<BrowserCommands>): void {
-  const off = getBrowserViewApi()?.onShortcut(({ browserId: id, ...keys }) => {
+  const off = getBrowserViewApi()?.onShortcut(async ({ browserId: id, ...keys }) => {
     if (id !== browserId()) return
+    await leaveFullScreen()
     const name = commandOf(keys)
     const command = name && commands[name]
     if (command && (command() !== false || keys.repeat)) return
     const pane = document.querySelector(`[data-browser-id="${CSS.escape(id)}"]`)
-    const event = new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true })
-    pane?.dispatchEvent(event)
-    // A page in full screen would cover what the shortcut has opened.
-    if (event.defaultPrevented && document.fullscreenElement) void document.exitFullscreen()
+    pane?.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }))
   })
   if (off) onScopeDispose(off)
 }

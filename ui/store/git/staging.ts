@@ -19,7 +19,7 @@ const VERBS: Record<PathCommand | AllCommand, string> = {
   revert_git_path: 'discard',
   revert_all_git_changes: 'discard',
 }
-/** The files that the person saw. What an agent has written since then stays as it is. */
+/** Files as the person saw them. Later changes by an agent aren't staged or discarded. */
 type Seen = Partial<SeenFiles>
 type InProject = (projectId: string, seen?: Seen) => Promise<boolean>
 type PathInProject = (projectId: string, path: string, seen?: Seen) => Promise<boolean>
@@ -83,7 +83,7 @@ export function createGitStaging(
       return true
     } catch (error) {
       fail(error, { what: `Could not ${what}` })
-      // The files may have changed since they were shown.
+      // Shows the current files, because git refuses if they have changed since.
       await reads.refreshGitWorktree(projectId, { silent: true })
       return false
     }

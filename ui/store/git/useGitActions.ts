@@ -47,7 +47,10 @@ function findRemedies(
   ]
 }
 
-/** Returns a button for each remote that may be the person's fork, after a push to a repository where they have no right to. */
+/**
+ * Returns buttons to push to another remote, which may be the person's fork, after the repository has refused a push for lack of
+ * rights.
+ */
 async function offerForks(
   reason: FailureReason | undefined,
   cwd: string,
@@ -319,7 +322,7 @@ export function useGitActions(): GitActions {
     return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
   }
 
-  /** Tells where a push went. That may be another place than the upstream, such as a fork. */
+  /** Names the remote of a push, which may differ from the upstream, as with a fork. */
   async function describePushed(
     cwd: string,
     before: GitRepoSummary | undefined,

@@ -10,6 +10,7 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
+import { leaveFullScreen } from '@/platform/guest-views.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 export interface ScreenshotLibraryTarget {
@@ -206,10 +207,10 @@ export async function syncGlobalShortcutBinding(binding: string | null | undefin
   // The person may choose another shortcut before this call ends. Its result is then ignored.
   const isCurrent = () => handedBinding === wanted
   try {
-    await getActivePlatformAdapter().screenshot.setGlobalShortcut(
-      wanted,
-      fromOutside => void handleGlobalShortcutTrigger(Date.now(), fromOutside),
-    )
+    await getActivePlatformAdapter().screenshot.setGlobalShortcut(wanted, async fromOutside => {
+      await leaveFullScreen()
+      handleGlobalShortcutTrigger(Date.now(), fromOutside)
+    })
     if (isCurrent()) screenshots.globalShortcutError = null
   } catch (error) {
     if (!isCurrent()) return

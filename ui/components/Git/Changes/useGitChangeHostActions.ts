@@ -21,7 +21,7 @@ export interface GitChangeHost {
   cwd: string
 }
 
-/** Tells screen readers about a command once it has succeeded. Failures are shown elsewhere. */
+/** Announces a successful command to screen readers. Failures are shown elsewhere. */
 async function announceDone(text: string, work: Promise<boolean>): Promise<void> {
   if (await work) announce(text)
 }
@@ -37,7 +37,7 @@ export function useGitChangeHostActions(options: {
   const running = ref(0)
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
-  /** What is listed when a button is pressed, so that later changes of an agent aren't staged. */
+  /** Records the listed files when a button is pressed, so that an agent's later changes aren't staged. */
   function readSeen(): SeenFiles | undefined {
     const changes = options.changes()
     return changes ? listSeen(changes.staged, changes.unstaged) : undefined
