@@ -112,6 +112,7 @@ export class AutomationRun {
   private worktree: Worktree | undefined
   private failure: Error | undefined
   private readonly partlyRead: NodeContext['partlyRead'] = new Map()
+  private readonly unawaited: NodeContext['unawaited'] = new Set()
   /** Steps that the person has stopped, while the rest of the run continues. */
   private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
@@ -337,6 +338,7 @@ export class AutomationRun {
       isRead: this.isRead,
       projects: () => projects,
       partlyRead: this.partlyRead,
+      unawaited: this.unawaited,
       folderOf: ({ id, path }) => {
         const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
         if (others.length)

@@ -77,6 +77,8 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
    * be based on the incomplete one, and the rest would be lost.
    */
   partlyRead: Map<string, string>
+  /** The threads to which the run has given a prompt, while no step waits for their agents. */
+  unawaited: Set<string>
   /** Records the value of a field, after variables were filled in. */
   noteInput: (field: string, value: unknown) => void
   /** Sets the function that ends only this step. It is also called when the run ends. */

@@ -106,7 +106,7 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
-test('without “Wait for completion”, nothing is published while the run’s own agent works', async () => {
+test('nothing is published while an agent works for which the run doesn’t wait', async () => {
   const run = await ended(await start(['runAiPromptAction', agent], ...publish))
   expect([run.status, run.error, published()]).toEqual([
     'failed',

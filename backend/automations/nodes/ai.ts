@@ -38,6 +38,7 @@ async function waitFor(
   const timeoutMs = numberField(context, 'timeoutMs')
   const session = { threadId }
   context.note({ output: { session } })
+  context.unawaited.delete(threadId)
   let isAsking = false
   let isStopped = false
   let isLate = false
@@ -157,6 +158,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   if (node.data.waitForCompletion === true) return await waitFor(context, threadId, () => done)
   // The automation doesn't wait for the agent. If it fails, its thread shows that.
   done.catch(() => {})
+  context.unawaited.add(threadId)
   await work.whenAsked(threadId)
   return { output: { session } }
 }
@@ -166,6 +168,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   const done = work.say(threadId, filledProse(context, 'prompt'), sourceOf(context), findPictureIds(context))
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, () => done)
   done.catch(() => {})
+  context.unawaited.add(threadId)
   await work.whenAsked(threadId)
   return { output: { session: { threadId } } }
 }

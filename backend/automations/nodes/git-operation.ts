@@ -1,6 +1,5 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
 import { KnownError, reasonOf } from '@shared/errors.ts'
-import { isPathInside } from '@shared/paths.ts'
 import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { remoteStop } from '../../git/remote-stops.ts'
 import { filledProse, folderOf, type NodeResult, StepStopped, type StepsOf } from '../run-context.ts'
@@ -8,31 +7,19 @@ import { filledProse, folderOf, type NodeResult, StepStopped, type StepsOf } fro
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
 
-/** Refuses to commit while an agent that this run has started still works in the folder. The commit would miss what it does. */
-async function requireOwnAgentsDone({ executionId, invoke }: Context, cwd: string): Promise<void> {
-  const threads = await invoke('list_ai_thread_summaries', null)
-  const atWork = threads.find(
-    ({ busy, cwd: folder, link, pending }) =>
-      (busy || pending.length > 0) &&
-      link?.kind === 'automation' &&
-      link.executionId === executionId &&
-      isPathInside(folder, cwd),
-  )
-  if (atWork)
-    throw new Error(
-      `Nothing was committed, because the agent of “${atWork.title}” still works here. Switch on “Wait for completion” in its step.`,
-    )
-}
-
 /**
  * Commits all changes, or only those that are staged. Without any, the step succeeds as well, because the following step may push
  * earlier commits.
  */
 async function commit(context: Context, cwd: string): Promise<NodeResult | void> {
-  const { invoke, node, signal } = context
+  const { invoke, node, signal, unawaited, work } = context
   const message = filledProse(context, 'message')
   if (!message.trim()) throw new Error('There is no commit message.')
-  await requireOwnAgentsDone(context, cwd)
+  const worker = work.findWorkerIn(cwd, unawaited)
+  if (worker)
+    throw new Error(
+      `Nothing was committed, because the agent of “${worker}” still works here. Switch on “Wait for completion” in its step.`,
+    )
   const stagesAll = node.data.autoStageAll !== false
   const before = await invoke('get_git_worktree', { cwd })
   signal.throwIfAborted()
