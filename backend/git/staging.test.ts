@@ -112,7 +112,7 @@ test('discarding a folder or link that replaced another never reaches beyond the
   expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
 })
 
-test('lines written after the person looked are neither staged nor committed, but a file written anew as it was is', async () => {
+test('lines written after the person looked are neither staged, committed nor discarded, but a file written anew as it was is', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'shown\n')
@@ -121,12 +121,14 @@ test('lines written after the person looked are neither staged nor committed, bu
   const shown = Object.fromEntries(unstaged.map(({ path, fileKey }) => [path, fileKey]))
   repo.write('file', 'later\n')
   const commit = { cwd, message: 'Seen', noVerify: false, autoStageAll: true, shown }
-  for (const refused of [
-    gitChanges.stagePath({ cwd, path: 'file', shown }),
-    gitChanges.stageAll({ cwd, shown }),
-    gitChanges.commitChanges(commit),
+  for (const change of [
+    () => gitChanges.stagePath({ cwd, path: 'file', shown }),
+    () => gitChanges.stageAll({ cwd, shown }),
+    () => gitChanges.commitChanges(commit),
+    () => gitChanges.discardPath({ cwd, path: 'file', shown }),
+    () => gitChanges.discardAll({ cwd, shown }),
   ])
-    await expect(refused).rejects.toThrow('file has changed since it was shown')
+    await expect(change()).rejects.toThrow('file has changed since it was shown')
   expect(status()).toEqual([' M file', '?? new'])
   repo.git('add', 'file')
   const staged = gitChanges.commitChanges({ ...commit, autoStageAll: false })

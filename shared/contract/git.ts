@@ -96,7 +96,7 @@ interface CommitMessageTarget {
 interface Change extends InFolder {
   /** Other files aren't touched, such as those changed since the person was asked. */
   only?: readonly string[]
-  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is staged. */
+  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is done. */
   shown?: Readonly<Record<string, string>>
 }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
