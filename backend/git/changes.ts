@@ -15,7 +15,7 @@ interface InFolder {
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
-  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is staged. */
+  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is done. */
   shown?: Readonly<Record<string, string>>
 }
 interface OnePath extends SomeChanges {
@@ -51,7 +51,7 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
-/** Refuses to stage, commit or merge lines that the diff didn't show, because an agent or a hook has written them since. */
+/** Refuses a change of lines that the diff didn't show, because an agent or a hook has written them since. */
 export async function requireShown(
   root: string,
   changes: readonly Pick<StatusEntry, 'path'>[],
@@ -92,6 +92,7 @@ async function discard({ root }: Repository, which: Which): Promise<void> {
   const changes = found.filter(({ isRepository }) => !isRepository)
   if (which.place !== null && found.length && !changes.length)
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
+  await requireShown(root, changes, which.shown)
   // A file whose move isn't staged is a new file, and its former path is a deleted one.
   const isNew = ({ unstagedKind }: StatusEntry) => ['untracked', 'renamed', 'copied'].includes(unstagedKind!)
   const added = new Set(changes.filter(isNew).map(({ path }) => path))

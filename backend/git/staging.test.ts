@@ -136,7 +136,7 @@ test('discarding a folder or link that replaced another never reaches beyond the
   expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
 })
 
-test("changes that the person hasn't seen are neither staged nor committed, but a file that was written again with the same text is", async () => {
+test("changes that the person hasn't seen are neither staged, committed nor discarded, but a file written again with the same text is", async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'shown\n')
@@ -145,12 +145,14 @@ test("changes that the person hasn't seen are neither staged nor committed, but 
   const shown = Object.fromEntries(unstaged.map(({ path, fileKey }) => [path, fileKey]))
   repo.write('file', 'later\n')
   const commit = { cwd, message: 'Seen', noVerify: false, autoStageAll: true, shown }
-  for (const refused of [
-    gitChanges.stagePath({ cwd, path: 'file', shown }),
-    gitChanges.stageAll({ cwd, shown }),
-    gitChanges.commitChanges(commit),
+  for (const change of [
+    () => gitChanges.stagePath({ cwd, path: 'file', shown }),
+    () => gitChanges.stageAll({ cwd, shown }),
+    () => gitChanges.commitChanges(commit),
+    () => gitChanges.discardPath({ cwd, path: 'file', shown }),
+    () => gitChanges.discardAll({ cwd, shown }),
   ])
-    await expect(refused).rejects.toThrow('file has changed since it was shown')
+    await expect(change()).rejects.toThrow('file has changed since it was shown')
   expect(status()).toEqual([' M file', '?? new'])
   repo.git('add', 'file')
   const staged = gitChanges.commitChanges({ ...commit, autoStageAll: false })

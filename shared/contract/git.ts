@@ -96,7 +96,7 @@ interface CommitMessageTarget {
 interface Change extends InFolder {
   /** Other files aren't touched, such as those changed since the person was asked. */
   only?: readonly string[]
-  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is staged. */
+  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is done. */
   shown?: Readonly<Record<string, string>>
 }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>

@@ -61,7 +61,7 @@ export function createGitStaging(
     | 'refreshGitWorktree'
   >,
 ): GitStaging {
-  const { state, fail, invalidateGitProjectReads } = context
+  const { state, fail, forgetFailure, invalidateGitProjectReads } = context
   const { git } = state
 
   async function inProject(
@@ -74,6 +74,7 @@ export function createGitStaging(
     tellCommitFirst(path)
     try {
       const worktree = await change(path)
+      forgetFailure(`Could not ${what}`)
       // If the project was moved or removed meanwhile, its new state isn't stored.
       if (context.store.getProjectById(projectId)?.path !== path) return true
       invalidateGitProjectReads(projectId)
@@ -97,6 +98,7 @@ export function createGitStaging(
     tellCommitFirst(cwd)
     try {
       const snapshot = await change(cwd)
+      forgetFailure(`Could not ${what}`)
       markGitWorktreeChanged(cwd)
       git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(snapshot)
       forgetMergePreviews(git, projectId, cwd)
