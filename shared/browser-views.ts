@@ -32,7 +32,8 @@ export interface BrowserViewState {
 export interface PageDialog {
   browserId: string
   id: number
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  /** "signIn" asks for a user name and password. */
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'signIn'
   /** Host name of the page that shows the dialog. */
   source: string
   message: string
@@ -74,7 +75,7 @@ export type BrowserViewAction =
   | { type: 'waitFor'; text?: string; selector?: string; timeoutMs?: number }
   | { type: 'screenshot'; fullPage?: boolean }
   | { type: 'consoleLogs'; clear?: boolean }
-  | { type: 'answerDialog'; id: number; accept: boolean; text?: string }
+  | { type: 'answerDialog'; id: number; accept: boolean; text?: string; password?: string }
   /** Waits until the person pauses typing, before an agent takes the focus in the page. */
   | { type: 'awaitPause' }
   /** Returns whether the person has entered something in an artifact. */

@@ -200,9 +200,9 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   },
   consoleLogs: async (view, { clear }) => ({ logs: view.console.read(clear) }),
   openDevTools: ({ guest }) => guest.openDevTools(),
-  async answerDialog({ guest, opener }, { accept, id, text }) {
+  async answerDialog({ guest, opener }, { accept, id, password, text }) {
     // The dialog may belong to the page below the popup.
-    await (opener?.dialog?.id === id ? opener.guest : guest).answerDialog(id, accept, text)
+    await (opener?.dialog?.id === id ? opener.guest : guest).answerDialog(id, accept, text, password)
   },
   async awaitPause({ guest }) {
     // If the script doesn't run in the page, nobody can type there either, so this counts as a pause.

@@ -3,6 +3,7 @@ import { ARTIFACT_PARTITION, WANTS_TO_STAY } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys, LEAVING } from './frame-keys.ts'
+import type { AuthAnswer } from './interception.ts'
 import { followFields, OWN_WORLD } from './page-fields.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import { answers } from './page-health.ts'
@@ -23,6 +24,11 @@ interface History {
   entries: { id: number; url: string; title: string }[]
 }
 
+/** What the person has entered in a dialog. */
+interface Answer {
+  text: string
+  password: string
+}
 interface Evaluated {
   result: { type: string; value?: unknown; objectId?: string; description?: string }
   exceptionDetails?: { text: string; exception?: { description?: string } }
@@ -54,7 +60,7 @@ export class Guest implements GuestPage {
   /** Id of the open dialog that blocks the page. */
   private dialog: number | null = null
   /** Answers the dialog if it isn't one of the page's, but belongs to a navigation that waits for it. */
-  private settle: ((accept: boolean) => void) | null = null
+  private settle: ((answer: Answer | null) => void) | null = null
   /**
    * True if the page or one of its frames has just asked for a `beforeunload` dialog, and waits for the request that replaces it.
    */
@@ -98,6 +104,8 @@ export class Guest implements GuestPage {
       this.isKept = false
       if (frameId !== targetId) return
       this.mayGo = false
+      // The question was about a navigation that this one has overtaken.
+      this.endOwnDialog()
       this.change({ lost: Boolean(unreachableUrl), blockedSites: undefined })
       this.ledTo = ''
       this.refresh()
@@ -118,7 +126,7 @@ export class Guest implements GuestPage {
         this.mayGo = isLeaving = false
         return
       }
-      this.answerOwn(false)
+      this.answerOwn(null)
       this.dialog = ++dialogs
       isLeaving = message === LEAVING
       const asked = isLeaving ? { type: 'beforeunload', message: '' } : { type, message }
@@ -276,7 +284,7 @@ export class Guest implements GuestPage {
     const passed = isReloading && isPastWorker ? this.passWorker(false).catch(() => {}) : null
     if (isKept && !(await this.ask('beforeunload'))) return false
     if (!isReloading) return true
-    if (method === 'POST') return await this.ask('confirm', SEND_AGAIN)
+    if (method === 'POST') return (await this.ask('confirm', SEND_AGAIN)) !== null
     // Reloads the page once more through its service worker, which may have a copy for use without a network.
     void passed?.then(() => {
       this.mayGo = true
@@ -306,24 +314,41 @@ export class Guest implements GuestPage {
   }
   private async mayEnd(): Promise<boolean> {
     const wantsToStay = await this.evaluate(WANTS_TO_STAY).catch(() => false)
-    return !wantsToStay || (await this.ask('beforeunload'))
+    return !wantsToStay || (await this.ask('beforeunload')) !== null
   }
-  private async ask(type: 'beforeunload' | 'confirm', message = ''): Promise<boolean> {
+  /**
+   * Asks the person for a user name and password in the page's pane. The browser's own dialog would take the keyboard at any time,
+   * also from a terminal in which the person is entering another password.
+   */
+  async signIn(frame: string, site: string): Promise<AuthAnswer> {
+    // The whole page is about to be replaced, so a question about the previous navigation is over.
+    if (frame === this.targetId) this.endOwnDialog()
+    while (this.dialog !== null) await new Promise(resolve => this.events.once('dialogClosed', resolve))
+    const answer = await this.ask('signIn', `Sign in to ${site}`)
+    return answer
+      ? { response: 'ProvideCredentials', username: answer.text, password: answer.password }
+      : { response: 'CancelAuth' }
+  }
+  /** Shows a dialog of our own in the page's pane. Null if the person refuses. */
+  private async ask(type: 'beforeunload' | 'confirm' | 'signIn', message = ''): Promise<Answer | null> {
     this.dialog = ++dialogs
-    const answer = new Promise<boolean>(resolve => (this.settle = resolve))
+    const answer = new Promise<Answer | null>(resolve => (this.settle = resolve))
     this.events.emit('dialog', { id: dialogs, type, message, defaultText: '', url: this.current.url })
-    return await Promise.race([answer, this.destroyed.then(() => false)])
+    return await Promise.race([answer, this.destroyed.then(() => null)])
   }
-  private answerOwn(accept: boolean): boolean {
+  private answerOwn(answer: Answer | null): boolean {
     const { settle } = this
     this.settle = null
-    settle?.(accept)
+    settle?.(answer)
     return settle !== null
   }
-  async answerDialog(id: number, accept: boolean, promptText?: string): Promise<void> {
+  private endOwnDialog(): void {
+    if (this.answerOwn(null)) this.endDialog()
+  }
+  async answerDialog(id: number, accept: boolean, promptText?: string, password = ''): Promise<void> {
     if (id !== this.dialog) return
     this.endDialog()
-    if (this.answerOwn(accept)) return
+    if (this.answerOwn(accept ? { text: promptText ?? '', password } : null)) return
     await this.session.send('Page.handleJavaScriptDialog', { accept, promptText })
   }
   private endDialog(): void {

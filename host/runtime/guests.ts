@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
+import type { AuthAnswer } from './interception.ts'
 import { FILE_ORIGIN, schemeAddressOf } from './private-addresses.ts'
 import type { GuestPage, Off } from './types.ts'
 import type { Target } from './windows.ts'
@@ -28,7 +29,7 @@ export class GuestPages {
   ) {
     const { root } = pipe
     this.downloads = new Downloads(root, join(userDataDir, 'downloads'), frame => {
-      const guest = [...this.byTarget.values()].find(one => one.holds(frame))
+      const guest = this.around(frame)
       return guest && (download => guest.tell('download', download))
     })
     const meet = ({ targetInfo }: Params) => {
@@ -112,14 +113,19 @@ export class GuestPages {
   isLedToFile(frame: string, url: string): boolean {
     const guest = this.byTarget.get(frame)
     if (guest) return guest.ledTo === url
-    const around = [...this.byTarget.values()].find(one => one.holds(frame))
-    const page = around?.state().url ?? ''
+    const page = this.around(frame)?.state().url ?? ''
     return page.startsWith(FILE_ORIGIN) && schemeAddressOf(url).startsWith(new URL('.', page).href)
   }
   /** Whether a frame may load another document now. Asks the person if that would lose something. */
   async mayLoad(frame: string, method: string): Promise<boolean> {
-    const guest = [...this.byTarget.values()].find(one => one.holds(frame))
-    return (await guest?.mayLoad(frame, method)) ?? true
+    return (await this.around(frame)?.mayLoad(frame, method)) ?? true
+  }
+  /** Asks the person for the user name and password that a site wants before it shows a document in a frame. */
+  async signIn(frame: string, site: string): Promise<AuthAnswer> {
+    return (await this.around(frame)?.signIn(frame, site)) ?? { response: 'Default' }
+  }
+  private around(frame: string): Guest | undefined {
+    return [...this.byTarget.values()].find(one => one.holds(frame))
   }
   /** Whether an embedded page has the focus. A page that hangs never answers, so the first one with the focus is enough. */
   haveFocus(): Promise<boolean> {

@@ -6,6 +6,11 @@ import type { Initiator } from './types.ts'
 /** The browser opens at most six connections to each host name, and every stream keeps one, so requests are distributed. */
 const SERVER_NAMES = 64
 
+/** Answer to a site that wants a user name and password. With "Default", the browser asks the person itself. */
+export type AuthAnswer =
+  | { response: 'ProvideCredentials'; username: string; password: string }
+  | { response: 'CancelAuth' | 'Default' }
+
 /**
  * Redirects all requests for private addresses to the local server, with the secret and the frame that sent them. Navigations are
  * checked first; a forbidden one leaves the frame as it is.
@@ -16,6 +21,7 @@ export async function interceptPrivateAddresses(
   initiatorOf: (frame: string) => Initiator,
   mayGo: (frame: string, from: Initiator, url: string) => boolean,
   mayLoad: (frame: string, method: string) => Promise<boolean>,
+  signIn: (frame: string, site: string) => Promise<AuthAnswer>,
 ): Promise<void> {
   let next = 0
   root.on('Fetch.requestPaused', async ({ requestId, frameId, request, resourceType }) => {
@@ -47,7 +53,13 @@ export async function interceptPrivateAddresses(
       headers: Object.entries(passed).map(([name, value]) => ({ name, value: String(value) })),
     })
   })
+  root.on('Fetch.authRequired', async ({ authChallenge, frameId, requestId }) => {
+    const { origin } = authChallenge as { origin: string }
+    const authChallengeResponse = await signIn(String(frameId), origin)
+    root.post('Fetch.continueWithAuth', { requestId, authChallengeResponse })
+  })
   await root.send('Fetch.enable', {
+    handleAuthRequests: true,
     patterns: [{ urlPattern: 'https://orvo-*.localhost/*' }, { urlPattern: '*', resourceType: 'Document' }],
   })
 }

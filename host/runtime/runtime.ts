@@ -115,6 +115,7 @@ async function start(
         return may
       },
       (frame, method) => guests.mayLoad(frame, method),
+      (frame, site) => guests.signIn(frame, site),
     )
     await root.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
     const found = windows.next()

@@ -103,7 +103,7 @@ export interface GuestCapture {
 }
 export interface GuestDialog {
   id: number
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'signIn'
   message: string
   defaultText: string
   /** URL of the page or nested frame that opened the dialog. */
@@ -156,7 +156,8 @@ export interface GuestPage {
     maxHeight?: number
     quality?: number
   }): Promise<GuestCapture>
-  answerDialog(id: number, accept: boolean, text?: string): Promise<void>
+  /** For a sign-in, `text` is the user name. */
+  answerDialog(id: number, accept: boolean, text?: string, password?: string): Promise<void>
   /** Whether a download may start: the first one, and another one after each click or key. */
   mayGiveFile(): boolean
   cancelDownload(id: string): void

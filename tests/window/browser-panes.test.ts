@@ -53,7 +53,7 @@ const FRAMED = `<!doctype html><title>Framed</title><body style="margin:0">
 
 beforeEach(async () => {
   asked = []
-  server = createServer(({ method, url }, response) => {
+  server = createServer(({ headers, method, url }, response) => {
     asked.push(method === 'GET' ? url! : `${method} ${url}`)
     const pages: Record<string, string> = {
       '/two': '<title>Second</title>',
@@ -69,6 +69,11 @@ beforeEach(async () => {
       // The browser decides by the first kilobyte what the file is.
       const sending = setInterval(() => response.write('film'.repeat(500)), 100)
       return void response.on('close', () => clearInterval(sending))
+    }
+    if (url === '/locked') {
+      const [, sent] = headers.authorization?.split(' ') ?? []
+      if (!sent) return void response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
+      return void response.end(Buffer.from(sent, 'base64'))
     }
     if (url === '/worker.js')
       return void response.writeHead(200, { 'content-type': 'text/javascript' }).end(WORKER)
@@ -217,6 +222,21 @@ test('a click from a web page into a field takes the keyboard along', async () =
     await typeByHand(page, ...'shop')
     expect(await address().inputValue()).toBe('shop')
   }
+})
+
+test('a site that wants a password asks for it in its pane, and takes no keys from elsewhere', async () => {
+  await openShop()
+  await address().click()
+  await inPage(`void setTimeout(() => (location.href = '/locked'), 300)`)
+  await typeByHand(page, ...'secret')
+  const question = page.getByRole('alertdialog')
+  await question.getByText(`Sign in to ${new URL(web).origin}`).waitFor()
+  await typeByHand(page, ...'word')
+  expect(await address().inputValue()).toBe('secretword')
+  await question.getByRole('textbox', { name: 'User name' }).fill('ada')
+  await question.getByRole('textbox', { name: 'Password' }).fill('lovelace')
+  await question.getByRole('button', { name: 'Sign in' }).click()
+  await expect.poll(() => inPage('document.body.textContent').catch(() => '')).toBe('ada:lovelace')
 })
 
 test('a video fills the window, and returns to its pane', async () => {
