@@ -285,6 +285,17 @@ test("a thread doesn't list files that another thread's agent has edited in the 
   expect(read('a')).toBe(NEW)
 })
 
+test("a running turn doesn't list what an undo of an earlier one has changed", async () => {
+  await files.keepUncommitted()
+  edit('1', 'a', NEW)
+  await files.summarize('turn')
+  files.begin('next')
+  await files.keepUncommitted()
+  edit('2', 'b', NEW)
+  await files.revert('turn')
+  expect((await files.summarize('next'))!.fileList).toMatchObject([{ path: path('b') }])
+})
+
 test('later turns can be undone one by one, without a question', async () => {
   const texts = [OLD, `${OLD}more\n`, `${OLD}more\nand more\n`]
   for (const [at, text] of texts.slice(1).entries()) {

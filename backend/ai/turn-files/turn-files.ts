@@ -56,8 +56,11 @@ interface Report extends Pick<ToolFiles, 'kind' | 'diffs' | 'failed'> {
 /** Agents also write files through Orvo. Such writes have ids of their own, and aren't tool calls in the transcript. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
 
-/** For each file, the thread whose agent has edited it last. Turns of other threads don't list that edit as their own. */
-const lastEdits = new Map<string, { threadId: string; atMs: number }>()
+/**
+ * For each file, the thread whose agent has edited it last, or null after an undo. Turns of other threads don't list that edit as
+ * their own, and running turns don't list the undo.
+ */
+const lastEdits = new Map<string, { threadId: string | null; atMs: number }>()
 
 function missingFolder(path: string): string | undefined {
   let missing: string | undefined
@@ -227,7 +230,7 @@ export class TurnFiles {
     for (const path of unreported) this.kept.add(turnId, path, await readCommittedFile(checkout, path))
     return 0
   }
-  /** Tells if the agent of another thread has edited a file since this turn began. */
+  /** Tells if the agent of another thread or an undo has changed a file since this turn began. */
   private isEditedByOther(path: string): boolean {
     const last = lastEdits.get(path)
     return last !== undefined && last.threadId !== this.threadId && last.atMs >= this.beganMs
@@ -329,5 +332,6 @@ export class TurnFiles {
       if (steps) documents.put(UNDO, id, { id, steps })
       else documents.delete(UNDO, id)
     })
+    for (const { path } of files) lastEdits.set(path, { threadId: null, atMs: Date.now() })
   }
 }
