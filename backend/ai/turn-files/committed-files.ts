@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
-import { toRealPath } from '@system/places.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { homeFolder, toRealPath } from '@system/places.ts'
 import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
 import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { type FileState, MAX_KEPT, NOT_KEPT, toFileState } from './file-state.ts'
@@ -39,6 +40,8 @@ const MAX_FOUND = 10_000
  * be listed: they would count as new later, and an undo would delete them.
  */
 async function listFiles(root: string): Promise<string[] | null> {
+  // Programs keep changing files of their own in the home folder, and some of these hold keys.
+  if (isPathInside(homeFolder(), root)) return null
   const files: string[] = []
   const folders = [root]
   for (const folder of folders) {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, s
 import { join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { digestOf } from './file-state.ts'
 import { commit, database, edit, files, folder, git, note, openThread } from './fake-turn.ts'
 import { path, read, root, run, write } from './fake-turn.ts'
@@ -230,6 +230,16 @@ test('in a folder without a repository, an undo also restores what commands have
   expect(readAll()).toEqual(before)
   await files.redo('turn')
   expect(readAll()).toEqual(after)
+})
+
+test("what programs write in the home folder isn't listed as the change of a turn", async () => {
+  rmSync(path('.git'), { recursive: true })
+  vi.stubEnv('HOME', root)
+  await files.keepUncommitted()
+  vi.stubEnv('HOME', undefined)
+  edit('1', 'new', 'made')
+  run(() => write('.history', 'a key'))
+  expect((await files.summarize('turn'))!.fileList).toMatchObject([{ path: path('new') }])
 })
 
 test('a file whose old content is unknown is left by an undo, also if the agent has changed it twice', async () => {

@@ -1,5 +1,6 @@
-import { shallowMount } from '@vue/test-utils'
+import { mount, shallowMount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import AiPanePermissionModeSelect from '../Settings/AiPanePermissionModeSelect.vue'
 import AiPanePromptFooter from './AiPanePromptFooter.vue'
 
@@ -25,4 +26,14 @@ test('the current permission mode can be chosen again, to take back what was all
   })
   footer.getComponent(AiPanePermissionModeSelect).vm.$emit('update:modelValue', 'default')
   expect(footer.emitted('update:permissionMode')).toEqual([['default']])
+})
+
+test('for an agent without permission modes, "asks first" is shown, so that the person can take it back', () => {
+  const props = { configOptions: [], mode: 'agent' as const }
+  const global = {
+    stubs: { UDropdownMenu: { template: '<slot />' }, ShortcutTooltip: { template: '<slot />' } },
+  }
+  const textFor = (modelValue: string | null) =>
+    mount(AiPanePermissionModeSelect, { props: { ...props, modelValue }, global }).text()
+  expect([textFor(ASKS_FIRST), textFor(null)]).toEqual(['Asks first', ''])
 })

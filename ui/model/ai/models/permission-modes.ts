@@ -64,6 +64,9 @@ export function isPermissionModeOffered(configOptions: ConfigOptions, mode: stri
     permissionModeOptions(configOptions).some(({ value }) => value === mode)
   )
 }
+/** Whether an agent asks first in a permission mode. */
+export const isAskingPermissionMode = (configOptions: ConfigOptions, mode: string | null): boolean =>
+  findPermissionMode(mode, selectOptionsOf(configOptions, 'mode'))?.asksFirst === true
 export function resolvePermissionMode(
   agentId: string,
   mode: string | null,

@@ -1,3 +1,5 @@
+import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, AiTurn, PendingQuestion, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -390,6 +392,28 @@ test('a thread never takes over the permission mode that its pane had', async ()
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'Old thread', 't1', { permissionMode: 'fullAccess' })
   await expect.poll(() => 'revision' in session()).toBe(true)
   expect(session().permissionMode).toBeNull()
+})
+
+test('a thread whose agent asks first also does so after a change to another agent', async () => {
+  const modeOption = (meaning: { asksFirst?: true }): AgentConfigOption => ({
+    id: 'mode',
+    name: 'Mode',
+    category: 'mode',
+    currentValue: 'default',
+    selectOptions: { type: 'ungrouped', options: [{ value: 'default', name: 'Default', ...meaning }] },
+  })
+  // The other agent has a mode of the same name, in which it doesn't ask.
+  store.state.agentConfigOptions.other = [modeOption({})]
+  const before = { permissionMode: 'default', configOptions: [modeOption({ asksFirst: true })] }
+  backend.answers.ensure_ai_session_view = () => viewOf(before)
+  backend.answers.update_ai_session_settings = () => viewOf({ revision: 2, provider: 'other' })
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  await store.applyAiSessionSettings(KEY, { provider: 'other' })
+  expect(backend.calls.findLast(([name]) => name === 'update_ai_session_settings')).toMatchObject([
+    'update_ai_session_settings',
+    { update: { provider: 'other', permissionMode: ASKS_FIRST } },
+  ])
 })
 
 test('a removed queued prompt can be restored, and the composer keeps its text', async () => {

@@ -1,12 +1,13 @@
 import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
-import { resolvePermissionMode } from '@/model/ai/models/permission-modes.ts'
+import { isAskingPermissionMode, resolvePermissionMode } from '@/model/ai/models/permission-modes.ts'
 import { getSpeedTierOptions } from '@/model/ai/models/speed-tiers.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -103,7 +104,10 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
 
     const provider = asked.provider ?? session.provider
     const isOtherAgent = asked.provider !== undefined && asked.provider !== seen.provider
-    const wantedPermission = asked.permissionMode === undefined ? seen.permissionMode : asked.permissionMode
+    // Each agent has its own names for its permission modes, so the new one is told what the old one's mode means.
+    const offered = configOptions.length ? configOptions : state.agentConfigOptions[seen.provider]
+    const asksFirst = isOtherAgent && isAskingPermissionMode(offered, seen.permissionMode)
+    const { permissionMode: wantedPermission = asksFirst ? ASKS_FIRST : seen.permissionMode } = asked
     const permissionMode = isOtherAgent
       ? resolvePermissionMode(provider, wantedPermission, state.agentConfigOptions[provider])
       : isOmpAgentId(provider)
