@@ -1,9 +1,9 @@
 import { defineConfig, mergeConfig } from 'vitest/config'
 import LongestFirst from './tools/longest-first.ts'
-import { useOrdinarySurroundings } from './tools/ordinary-surroundings.ts'
+import { setUpTestEnvironment } from './tools/test-environment.ts'
 import viteConfig from './vite.config.ts'
 
-useOrdinarySurroundings()
+setUpTestEnvironment()
 const root = import.meta.dirname
 const alias = { '@shared': `${root}/shared`, '@system': `${root}/system`, '@': `${root}/ui` }
 /** Newer versions of Node.js have a `localStorage` of their own, which would replace that of a test's page. */
@@ -16,7 +16,7 @@ const base = {
     testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
-    // Replaces the settings that the machine has for all its users. Those of the person are gone with their home folder.
+    // Replaces git's settings for all users of the machine. The person's own settings are excluded by the empty home folder.
     env: { GIT_CONFIG_SYSTEM: `${root}/tests/support/person.gitconfig` },
     execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORAGE_OFF) ? [OWN_STORAGE_OFF] : [],
   },

@@ -30,7 +30,7 @@ afterEach(() => {
   for (const server of open.splice(0)) server.close()
 })
 
-/** A proxy that leads to one server, whatever host is asked for. */
+/** Proxy that connects to the given server, whatever host is requested. */
 async function openProxy(server: Server): Promise<{ url: string; asked: string[] }> {
   const asked: string[] = []
   const proxy = await listen(createServer())
@@ -56,7 +56,7 @@ test("requests go through the person's proxy, but not those to this computer", a
   expect(asked).toEqual(['forge.example:80', 'tools.example:80'])
 })
 
-test('the reason of a failed request is told', async () => {
+test('explains why a request has failed', async () => {
   const closed = await listen(createServer())
   const port = portOf(closed)
   await new Promise(done => closed.close(done))
@@ -92,7 +92,7 @@ test("a server whose certificate is from the system's own authority is trusted",
   expect(stdout).toBe('reached')
 })
 
-test('programs behind a proxy reach this computer directly, and what the person has spared', () => {
+test('programs reach this computer and the hosts in NO_PROXY without the proxy', () => {
   const env = { HTTPS_PROXY: 'http://proxy.example:8080', NO_PROXY: '.example' }
   expect(reachThisComputer(env).no_proxy).toBe('.example,localhost,127.0.0.1,::1')
   expect(reachThisComputer({ NO_PROXY: '.example' })).toEqual({ NO_PROXY: '.example' })

@@ -2,11 +2,11 @@ import type { Agent, EnvHttpProxyAgent } from 'undici'
 import { findProxies } from '@system/network.ts'
 import { learnLoginEnvironment } from './login-environment.ts'
 
-/** `fetch` of Node.js knows this field, but its types don't. */
+/** The types of `fetch` lack this field, which Node.js accepts. */
 type Connected = RequestInit & { dispatcher?: EnvHttpProxyAgent | undefined }
 
 async function openAgent(limits: Agent.Options = {}): Promise<EnvHttpProxyAgent> {
-  // Loaded only if it is needed, because it takes some 15 MB of memory.
+  // Loaded only for a proxy or a long request, because it takes some 15 MB of memory.
   const undici = await import('undici')
   return new undici.EnvHttpProxyAgent({ ...findProxies(), ...limits })
 }
@@ -14,15 +14,15 @@ let usual: Promise<EnvHttpProxyAgent> | undefined
 let unlimited: Promise<EnvHttpProxyAgent> | undefined
 
 /**
- * Sends a request as the person's own programs do, through the proxy that their environment names. Each request that leaves this
- * computer has to use this function, because `fetch` alone ignores that proxy.
+ * Sends a request through the proxy of the person's environment, as other programs do. Each request to another computer has to use
+ * this function, because `fetch` alone ignores that proxy.
  */
 export async function sendRequest(address: string | URL, init: RequestInit = {}): Promise<Response> {
   await learnLoginEnvironment()
   const dispatcher = findProxies() ? await (usual ??= openAgent()) : undefined
   return fetch(address, { ...init, dispatcher } as Connected)
 }
-/** Sends a request whose answer may take hours. Otherwise, one without news for five minutes fails. */
+/** Sends a request whose response may take hours. `sendRequest` gives up after five minutes without data. */
 export async function sendLongRequest(address: string | URL, init: RequestInit): Promise<Response> {
   await learnLoginEnvironment()
   const dispatcher = await (unlimited ??= openAgent({ headersTimeout: 0, bodyTimeout: 0 }))
@@ -35,7 +35,7 @@ interface ConnectionError extends Error {
   address?: string
   port?: number
   cause?: ConnectionError
-  /** If a host has several addresses, there is an error for each. */
+  /** One error for each address of a host. */
   errors?: ConnectionError[]
 }
 function findCause(error: unknown): ConnectionError {
@@ -44,7 +44,9 @@ function findCause(error: unknown): ConnectionError {
   return deeper ? findCause(deeper) : (error as ConnectionError)
 }
 
-/** Tells if there was no connection yet. After any other failure, the server may have carried out the request. */
+/**
+ * Tells if a request failed before the connection was made. After any other failure, the server may have carried out the request.
+ */
 export function isBeforeConnection(error: unknown): boolean {
   const { code, syscall = '' } = findCause(error)
   return code === 'UND_ERR_CONNECT_TIMEOUT' || /^(connect|getaddrinfo)$/.test(syscall)
@@ -52,7 +54,7 @@ export function isBeforeConnection(error: unknown): boolean {
 export const isDistrusted = (error: unknown): boolean =>
   /CERT|SIGNATURE|SSL|TLS/.test(findCause(error).code ?? '')
 
-/** Says why a server has not answered a request, in a sentence. */
+/** Explains to the person, in a sentence, why a server hasn't answered. */
 export function explainSilence(error: unknown, host: string): string {
   const cause = findCause(error)
   const { httpProxy, httpsProxy } = findProxies() ?? {}
@@ -70,7 +72,10 @@ export function explainSilence(error: unknown, host: string): string {
     return `${host} took too long to answer. Try again in a moment.`
   return `${host} can't be reached. Check your network connection.`
 }
-/** Tells if a connection has failed on its way to an address. The error names the host only if its name is unknown. */
+/**
+ * Tells if an address is the one that couldn't be reached. The error has the host's name only if the name couldn't be resolved, and
+ * otherwise only the port.
+ */
 function isAbout(error: ConnectionError & { hostname?: string }, { hostname, port }: URL): boolean {
   if (error.hostname) return error.hostname === hostname
   return error.syscall === 'connect' && String(error.port) === (port || '80')

@@ -1,6 +1,8 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
+import { remoteStop } from './git/remote-stops.ts'
 import { type EnvironmentNews, type OwnProcess, startOwnProcess } from './own-process.ts'
 
 /** The tasks of a helper process, by name. Arguments and results are sent as JSON. */
@@ -10,6 +12,10 @@ interface Request {
   id: number
   name: string
   args: unknown
+}
+/** Asks the process to stop a task. */
+interface Stop {
+  stop: number
 }
 type Reply<News> =
   | { id: number; result: unknown }
@@ -32,19 +38,29 @@ export function serveTasks<News>(
   // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
   const tasks = createTasks(news => write({ news }))
+  const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
-    const request = JSON.parse(line) as Request | EnvironmentNews
+    const request = JSON.parse(line) as Request | Stop | EnvironmentNews
     if ('environment' in request) return void Object.assign(process.env, request.environment)
+    if ('stop' in request) return running.get(request.stop)?.abort()
     const { id, name, args } = request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
-    inOneCommand(() => task(args)).then(
-      result => write({ id, result }),
-      (error: Error) => write({ id, error: error.message, reason: reasonOf(error) }),
-    )
+    const ending = new AbortController()
+    running.set(id, ending)
+    remoteStop
+      .run(ending.signal, () => inOneCommand(() => task(args)))
+      .then(
+        result => write({ id, result }),
+        (error: Error) => write({ id, error: error.message, reason: reasonOf(error) }),
+      )
+      .finally(() => running.delete(id))
   })
   process.stdin.on('data', chunk => lines.push(chunk))
   process.stdin.on('end', end)
 }
+
+/** Starts a process so that what follows from its messages isn't stopped with the request for which it was started. */
+const outsideRequests = AsyncLocalStorage.snapshot()
 
 interface Waiting {
   resolve(result: unknown): void
@@ -71,16 +87,24 @@ export class TaskClient<Offered extends Tasks, News = never> {
     private readonly interruption?: FailureReason,
   ) {}
 
-  run<N extends keyof Offered & string>(
+  /** Runs a task. It is stopped when `remoteStop` is aborted meanwhile. After that, tasks still run, because they clean up. */
+  async run<N extends keyof Offered & string>(
     name: N,
     args: Parameters<Offered[N]>[0],
   ): Promise<Awaited<ReturnType<Offered[N]>>> {
-    return new Promise((resolve, reject) => {
-      const id = ++this.lastId
-      this.waiting.set(id, { resolve: result => resolve(result as never), reject })
-      const request: Request = { id, name, args }
-      this.start().send(request)
-    })
+    const id = ++this.lastId
+    const signal = remoteStop.getStore()
+    const stop = () => this.child?.send({ stop: id } satisfies Stop)
+    try {
+      return await new Promise((resolve, reject) => {
+        this.waiting.set(id, { resolve: result => resolve(result as never), reject })
+        const request: Request = { id, name, args }
+        outsideRequests(() => this.start()).send(request)
+        signal?.addEventListener('abort', stop)
+      })
+    } finally {
+      signal?.removeEventListener('abort', stop)
+    }
   }
   /** Ends the process. The next task starts a new one. */
   close(): void {

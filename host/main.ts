@@ -6,6 +6,7 @@ import { leaveNpm, setOwnShell } from '@system/person-environment.ts'
 import { applicationData } from '@system/places.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
+import { ForeignLockError } from './runtime/browser/profile-lock.ts'
 import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
 import { isDev } from './sidecar-process.ts'
 
@@ -57,7 +58,10 @@ async function main(): Promise<void> {
 
 /** A sentence for errors that the person can fix; null for others. */
 function explain(error: unknown): string | null {
-  if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) return error.message
+  const isExplained = [BrowserMissingError, InstanceSilentError, ForeignLockError].some(
+    kind => error instanceof kind,
+  )
+  if (isExplained) return (error as Error).message
   // The following errors are recognized by the browser's messages.
   const message = toErrorMessage(error)
   if (message.includes('No usable sandbox'))

@@ -32,8 +32,8 @@ export function nextAiMode(mode: string): AiMode {
 }
 
 /**
- * The permission mode in which an agent asks the person before it changes anything. Each agent has another name for it, and some
- * have no such mode.
+ * Stands for the permission mode in which an agent asks the person before it changes anything. Each agent has its own name for that
+ * mode, and some have none.
  */
 export const ASKS_FIRST = 'asks-first'
 /** Whether agents use this name for a mode in which they never ask for permission. */

@@ -4,7 +4,7 @@ export function pluralizeCount(count: number, noun: string, nouns = `${noun}s`):
 }
 
 const NAMED = 5
-/** Names the first of some things, such as files, and counts the others. */
+/** Joins names, such as those of files. Of many, only the first are named and the others counted. */
 export function nameFew(names: readonly string[]): string {
   const more = names.length - NAMED
   return names.slice(0, NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')

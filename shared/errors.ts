@@ -61,7 +61,7 @@ export type FailureReason =
   /** The remote has new commits, and an agent works on the same files. The person is asked before a pull. */
   | 'newsWaits'
   | 'pullFirst'
-  /** The person may not push to this repository, but has other remotes, of which one may be their fork. */
+  /** The person has no right to push to this repository, but there are other remotes, and one may be their fork. */
   | 'noPushRight'
   /** The person's git settings allow no merge, and both sides have new commits. */
   | 'onlyForward'

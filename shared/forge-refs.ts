@@ -11,7 +11,10 @@ export const FORGE_KINDS = [
 ] as const
 export type ForgeKind = (typeof FORGE_KINDS)[number]
 
-/** A code forge: its kind and its host. */
+/**
+ * A code forge: its kind and its place. That is the host, with its port unless that is the usual one. If the forge shares the host
+ * with other programs, the path below which it is installed follows, as in "firm.test/gitlab".
+ */
 export interface ForgeRef {
   forge: ForgeKind
   instance: string
@@ -21,7 +24,7 @@ export interface ForgeFields {
   forge?: string | null
   instance?: string | null
 }
-/** A person's account at a forge. `instance` is the host, with its port unless that is the usual one. */
+/** A person's account at a forge. */
 export interface ForgeAccountRef {
   forge: string
   instance: string
@@ -100,9 +103,26 @@ const TERMS: Partial<Record<string, ForgeTerminology>> = {
   gitee: { pullRequestPrefix: '!', issuePrefix: '#' },
   'azure-devops': { pullRequestPrefix: '!', issuePrefix: '#' },
 }
-/** Returns how a forge calls pull requests and writes their numbers. */
+/** Returns a forge's own term for pull requests, and the prefixes of its numbers. */
 export const forgeTerminology = (ref: ForgeFields): ForgeTerminology =>
   TERMS[resolveForgeRef(ref).forge] ?? {}
+
+/** Returns the path of a web address below a forge, or null if it is elsewhere. The address begins with the host. */
+export function pathAtForge(forgeRef: ForgeFields, address: string): string | null {
+  const place = `${resolveForgeRef(forgeRef).instance}/`
+  return address.toLowerCase().startsWith(place.toLowerCase()) ? address.slice(place.length) : null
+}
+/** Finds the forge of a web address, and the path there. Of several forges at the same host, the innermost is the right one. */
+export function findForgeAt<Ref extends ForgeFields>(
+  address: string,
+  known: readonly Ref[],
+): { origin: Ref; path: string } | null {
+  const found = known.flatMap(origin => {
+    const path = pathAtForge(origin, address)
+    return path === null ? [] : [{ origin, path }]
+  })
+  return found.toSorted((a, b) => a.path.length - b.path.length)[0] ?? null
+}
 
 function parseHost(text: string): string | null {
   if (/[\s/@?#\\]/.test(text) || !URL.canParse(`https://${text}`)) return null

@@ -10,3 +10,6 @@ export const branchPlace = (cwd: string, branch: string): string => `${cwd}\0${b
 export const pullRequestPlace = (cwd: string, pullId: PullRequestId): string => `${cwd}\0${pullId}`
 /** The commit that is being created in a folder. Its hooks may run for minutes. */
 export const commitPlace = (cwd: string): string => `${cwd}#commit`
+
+/** Message after a push was stopped, as it may have reached the remote before. */
+export const STOPPED_AT_REMOTE = 'The remote may have taken it all the same. A fetch tells.'

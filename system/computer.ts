@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 
-/** Returns an id that a computer keeps when it is renamed. Null if the system has none in a file. */
+/** Returns an id that stays the same when the computer is renamed. Null if the system doesn't have one. */
 export function readComputerId(): string | null {
   if (process.platform !== 'linux') return null
   try {

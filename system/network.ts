@@ -7,15 +7,15 @@ const AUTHORITIES = [
   '/etc/ssl/ca-bundle.pem',
 ]
 /**
- * Variables by which Node.js also trusts the system's certificate authorities; it has a list of its own. They only count at its
- * start, and are marked, so that the person's programs don't get them.
+ * Variables that make Node.js trust the system's certificate authorities in addition to its own list. Node.js reads them only when
+ * it starts. `ORVO_TRUSTS_SYSTEM` marks them, so that they can be removed from the environment of the person's programs.
  */
 export function trustAuthoritiesOfSystem(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   if (env.NODE_EXTRA_CA_CERTS || env.NODE_USE_SYSTEM_CA) return {}
   const file = [env.SSL_CERT_FILE, ...AUTHORITIES].find(path => path && existsSync(path))
   return { ...(file ? { NODE_EXTRA_CA_CERTS: file } : { NODE_USE_SYSTEM_CA: '1' }), ORVO_TRUSTS_SYSTEM: '1' }
 }
-/** Leaves out of an environment what `trustAuthoritiesOfSystem` has added to it. */
+/** Removes from an environment the variables that `trustAuthoritiesOfSystem` has added. */
 export function withoutAuthorities(env: Readonly<NodeJS.ProcessEnv>): NodeJS.ProcessEnv {
   if (!env.ORVO_TRUSTS_SYSTEM) return env
   const { NODE_EXTRA_CA_CERTS: _, NODE_USE_SYSTEM_CA: __, ...own } = env
@@ -25,10 +25,10 @@ export function withoutAuthorities(env: Readonly<NodeJS.ProcessEnv>): NodeJS.Pro
 export interface Proxies {
   httpProxy: string | undefined
   httpsProxy: string | undefined
-  /** Hosts that are reached directly, always with this computer. */
+  /** Hosts that are reached without a proxy. They always include this computer. */
   noProxy: string
 }
-/** The proxies that a person's environment names, as `curl` reads it. Null if there is none. */
+/** Reads the proxies from an environment by the same rules as `curl`. Null if there are none. */
 export function findProxies(env: NodeJS.ProcessEnv = process.env): Proxies | null {
   const read = (name: string) => env[name] || env[name.toUpperCase()] || undefined
   const httpProxy = read('http_proxy') ?? read('all_proxy')
@@ -38,8 +38,8 @@ export function findProxies(env: NodeJS.ProcessEnv = process.env): Proxies | nul
   return { httpProxy, httpsProxy, noProxy: spared.filter(Boolean).join(',') }
 }
 /**
- * Lets a program reach addresses on this computer directly. Otherwise, it would send the keys of Orvo's own tools to the company's
- * proxy, which can't reach them.
+ * Adds this computer to the hosts that a program reaches without a proxy. Otherwise, an agent would send the keys of Orvo's own
+ * tools to a company's proxy, which can't reach these tools.
  */
 export function reachThisComputer(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const proxies = findProxies(env)

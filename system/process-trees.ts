@@ -10,6 +10,17 @@ export const ownTree = (): { detached: boolean; windowsHide: true } => ({
 })
 
 /**
+ * Resolves with a program's exit code when the program has ended and its output was read. The event "close" alone may come hours
+ * later, because a process that the program has left in the background keeps the outputs open.
+ */
+export const whenRead = (child: ChildProcess): Promise<number | null> =>
+  new Promise(resolve => {
+    child.once('close', resolve)
+    // What the program wrote last is still in its outputs. Node.js reads them between these two callbacks.
+    child.once('exit', exitCode => setImmediate(() => setImmediate(resolve, exitCode)))
+  })
+
+/**
  * Ends a program that was started with `ownTree`, and all of its processes. On Windows they end at once, because there is no
  * signal to ask them.
  */

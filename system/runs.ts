@@ -150,8 +150,8 @@ function isShell({ name, pid }: Process): boolean {
   }
 }
 /**
- * Asks programs in a terminal to end as Ctrl+C does, and waits for them until `isOver` returns true. People end them so, and many programs save only
- * then: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would go on with the next command
+ * Asks programs in a terminal to end as Ctrl+C does, and waits for them until `isOver` returns true. Many programs save only after
+ * Ctrl+C: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would continue with the next command
  * once the program has saved. Background programs ignore Ctrl+C, so they aren't waited for.
  */
 export function interruptProcesses(processes: readonly Process[], isOver: () => boolean): Promise<void> {

@@ -14,7 +14,9 @@ export function findOwnShell({ SHELL }: Environment): string {
 /** Terminals on macOS use login shells, which have the PATH of newly installed tools. */
 export const terminalArguments = (): string[] => (process.platform === 'darwin' ? ['-l'] : [])
 
-/** The person's shell, if it runs the same command lines as `sh` after the start-up files of a login. Otherwise, it is `other`. */
+/**
+ * Returns the person's shell if it can be started as a login shell and then run command lines for `sh`. Otherwise, returns `other`.
+ */
 export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
   SHELL && /\/(bash|zsh)$/.test(SHELL) ? SHELL : other
 

@@ -1,4 +1,4 @@
-// Loaded before the other tools: old versions of Node.js can't even read them, and would show a syntax error instead of this sentence.
+// This file is loaded before the other tools, because an old version of Node.js would only report a syntax error in them.
 var version = process.versions.node.split('.').map(Number)
 var major = version[0]
 var minor = version[1]

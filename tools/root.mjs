@@ -22,7 +22,10 @@ export function runQuietly(program, args, options = {}) {
     child.on('close', code => resolve({ passed: code === 0, output }))
   })
 }
-/** Shortens a program's output. The reason of a failure stands in its first lines with some programs, in its last with others. */
+/**
+ * Shortens a program's output to its first and last lines, because some programs print the reason of a failure first, and others
+ * last.
+ */
 export function shorten(output) {
   const lines = [...new Set(output.trim().split('\n'))].filter(line => !/^(npm \S+)?\s+at /.test(line))
   return (lines.length > 24 ? [...lines.slice(0, 12), '…', ...lines.slice(-12)] : lines).join('\n')

@@ -24,7 +24,7 @@ const OF_TESTS = {
   'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 }
 
-/** On Debian the browser's sandbox is a separate package, without which the browser doesn't start on some machines. */
+/** Debian has the browser's sandbox in a separate package. Without it, the browser doesn't start on some machines. */
 const SANDBOX = 'chromium-sandbox'
 
 const isThere = name =>
@@ -68,7 +68,7 @@ async function install(packages, why) {
   // A new machine has no package list yet, and an old list may contain packages that are gone.
   if (!last.passed && manager === 'apt-get') {
     const update = await run([...(isRoot ? [] : ['sudo']), 'apt-get', 'update'])
-    // Some systems of Debian's family have the sandbox in the browser's own package.
+    // Some systems based on Debian have the sandbox in the browser's own package.
     const hasSandbox = (await runQuietly('apt-cache', ['show', SANDBOX])).passed
     last = update.passed ? await run(command.filter(part => part !== SANDBOX || hasSandbox)) : update
   }

@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream'
 import { reachThisComputer } from '@system/network.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { listProcesses } from '@system/processes.ts'
-import { ownTree, signalTree } from '@system/process-trees.ts'
+import { ownTree, signalTree, whenRead } from '@system/process-trees.ts'
 import { findProgram, startOf } from '@system/programs.ts'
 import { beginRun, createRunMark, endProcesses, listHeld, listRun, type RunMark } from '@system/runs.ts'
 
@@ -25,8 +25,6 @@ export interface AgentLaunch {
 }
 
 const GRACE_MS = 1000
-/** How long to wait for the rest of an ended agent's output. Another process may keep it open for ever. */
-const LAST_WORDS_MS = 500
 const MAX_ERRORS = 4000
 
 export const agentEnvironment = ({ env }: AgentLaunch): NodeJS.ProcessEnv =>
@@ -77,8 +75,7 @@ export class AgentProcess {
       const { signalCode, exitCode } = this.child
       return signalCode ? `signal ${signalCode}` : `exit code ${exitCode}`
     }
-    this.child.once('close', () => tell(how()))
-    this.child.once('exit', () => setTimeout(() => tell(how()), LAST_WORDS_MS).unref())
+    void whenRead(this.child).then(() => tell(how()))
   }
 
   /** Ends the agent: closes its input first, and then sends signals to it and its processes. Resolves when it has ended. */

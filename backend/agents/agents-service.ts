@@ -83,7 +83,8 @@ export function createAgentsService(backend: Backend): Service {
       probe_agent_auth: ({ agentId }) => probeSignIn(backend, agentId),
       prepare_agent_terminal_login: ({ agentId, methodId }) => prepareSignIn(backend, agentId, methodId),
       async detect_agent_clis() {
-        // The login shell may know a newer Node.js than the system. The answer decides which agent a newcomer gets.
+        // The login shell's PATH may lead to a newer Node.js. Without it, agents would seem unable to start here, and a newcomer
+        // would get another default agent.
         await learnLoginEnvironment()
         await learnNodeVersion()
         return KNOWN_AGENTS.map(agent => ({

@@ -16,8 +16,9 @@ export interface KnownAgent {
   minNode?: number
   args: string[]
   /**
-   * How to sign in, for agents whose protocol has no way to do so. Names a program of the package (by default the agent itself),
-   * and its arguments for each method. `keyMethod` is the one whose program reads a key from a pipe.
+   * Sign-in in a terminal, for agents whose protocol has none. `program` is a program of the agent's package (by default the agent
+   * itself), and `args` has its arguments for each sign-in method. `keyMethod` is the method whose program reads an API key from a
+   * pipe.
    */
   signIn?: { program?: string; args: Record<string, string[]>; keyMethod?: string }
   /** True if the agent can be started without the skills that it finds by itself. */
@@ -86,12 +87,15 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
   },
 ]
 
-/** Says that an agent has no permission mode for asking, and asks by the rules with which it is started. */
+/**
+ * Stands in `ASKING_MODES` for an agent without such a permission mode. It asks as its configuration says, which it reads when it
+ * starts.
+ */
 export const ASKS_BY_RULES = 'by-rules'
 /**
- * The permission mode in which each agent asks the person before it changes anything, by the name that its program has for itself.
- * The names of modes don't tell: the "ask" of one agent only answers questions, and the "default" of another does everything. So
- * agents that aren't listed here can't promise to ask.
+ * Permission mode in which each agent asks the person before it changes anything, by the name that the agent's program reports.
+ * Modes with the same name differ too much to guess: the "ask" of one agent only answers questions, and the "default" of another
+ * changes files unasked. So agents that aren't listed here can't promise to ask.
  */
 const ASKING_MODES: Readonly<Record<string, string>> = {
   '@agentclientprotocol/claude-agent-acp': 'default',
@@ -107,6 +111,19 @@ export const findAskingMode = (programName: string | undefined): string | undefi
   programName !== undefined && Object.hasOwn(ASKING_MODES, programName)
     ? ASKING_MODES[programName]
     : undefined
+
+/**
+ * Agents that follow a new permission mode even within a turn, by the name that the agent's program reports. Others, such as Codex,
+ * finish the turn in the mode in which it began.
+ */
+const CHANGE_MODE_WITHIN_TURN = new Set([
+  '@agentclientprotocol/claude-agent-acp',
+  'Copilot',
+  'gemini-cli',
+  'scripted-agent',
+])
+export const changesModeWithinTurn = (programName: string | undefined): boolean =>
+  CHANGE_MODE_WITHIN_TURN.has(programName ?? '')
 
 /** An agent that can be added: a known one, or one of the public list. */
 export interface CatalogueAgent

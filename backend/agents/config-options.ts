@@ -191,14 +191,14 @@ function findSpeed(option: AgentConfigOption | undefined, speed: string | null):
 
 const findLevelOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
   options.find(({ category }) => category === 'mode')
-/** Tells if an agent has a permission mode. Before it has told any, it may have all. */
+/** Tells if an agent offers a permission mode. Any mode counts as offered until the agent has listed its modes. */
 export function isOffered(options: readonly AgentConfigOption[], mode: string): boolean {
   const choices = listSelectOptions(findLevelOption(options))
   return !choices.length || choices.some(({ value }) => value === mode)
 }
 /**
- * Marks the permission mode in which an agent asks first. Lists then show all of its modes, because it is known that these are
- * permission modes.
+ * Marks the permission mode in which an agent asks first (`asking`). That also proves the other modes of this option to be
+ * permission modes, so the page's list shows all of them but the one for planning.
  */
 export function withAskingMode(option: AgentConfigOption, asking: string | undefined): AgentConfigOption {
   const { category, selectOptions } = option

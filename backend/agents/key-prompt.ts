@@ -1,6 +1,6 @@
 import { findProgram } from '@system/programs.ts'
 
-/** Asks for a key in the terminal without showing it, and passes it on to the command in its arguments. */
+/** Reads an API key in the terminal without showing it, and writes it to the standard input of the command in the arguments. */
 const SCRIPT = `
 const [command, ...args] = process.argv.slice(1)
 const hidden = new (require('node:stream').Writable)({ write: (part, encoding, done) => done() })
@@ -17,7 +17,7 @@ lines.question('', key => {
   child.stdin.end(key.trim() + '\\n')
 })`
 
-/** Returns a command that asks the person for a key, for a program that reads it only from a pipe. */
+/** Returns a command that asks the person for an API key, and pipes it to a program that can't ask in a terminal. */
 export const askingForKey = (program: string, args: string[]): { program: string; args: string[] } => ({
   program: findProgram('node') ?? 'node',
   args: ['-e', SCRIPT, '--', program, ...args],

@@ -9,6 +9,9 @@ test.each([
   ['to have a model judge', { approvals_reviewer: 'auto_review' }, 'agent'],
   ['permissions of their own', { default_permissions: 'careful' }, undefined],
   ['something that could not be read', null, 'read-only'],
-])('if the person has told Codex %s, the adapter gets the same mode', (_, settings, expected) => {
-  expect(toCodexMode(settings)).toBe(expected)
-})
+])(
+  "if the person's settings tell Codex %s, its adapter starts in the matching mode",
+  (_, settings, expected) => {
+    expect(toCodexMode(settings)).toBe(expected)
+  },
+)

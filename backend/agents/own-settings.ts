@@ -11,13 +11,11 @@ interface Start {
   /** Tools that the agent may not use. */
   off?: readonly string[]
 }
-/** Tells if an agent is started by this program: as that of the public list, or as a custom agent with its command. */
+/** Tells if an agent is started by the program with this name, as an agent of the public list or as a custom agent's command. */
 const isStartedBy = ({ id, program }: AgentLaunch, name: string): boolean =>
   baseAgentId(id) === name || basename(program, extname(program)) === name
 
-/**
- * Starts an agent's program for another purpose than to work, and ends it after that. Null if it fails, takes too long or is aborted.
- */
+/** Starts an agent's program to read its settings, and ends it afterwards. Null if that fails, takes too long or is aborted. */
 async function askProgram<Answer>(
   launch: AgentLaunch,
   { cwd, signal }: Start,
@@ -50,8 +48,8 @@ interface CodexSettings {
   approvals_reviewer?: string | null
 }
 /**
- * Returns the mode of the Codex adapter that does what the person's settings of Codex say. Undefined if they name permissions of their
- * own, because the adapter finds these itself. Where no mode is the same, it is one that asks more.
+ * Returns the mode of the Codex adapter that matches the person's settings of Codex, or the next stricter one. Undefined if they
+ * use a permission profile of their own, because the adapter finds that itself.
  */
 export function toCodexMode(settings: CodexSettings | null): string | undefined {
   if (!settings) return 'read-only'
@@ -78,7 +76,7 @@ const readCodexSettings = (launch: AgentLaunch, start: Start): Promise<CodexSett
     return config
   })
 
-/** Asks OpenCode for the person's settings that apply in a folder. Null if it can't tell. */
+/** Asks OpenCode for the person's settings that apply in a folder. Null for other agents, and if OpenCode fails. */
 export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): Promise<object | null> {
   if (!isStartedBy(launch, 'opencode')) return null
   const args = [...launch.args.filter(arg => arg !== 'acp'), 'debug', 'config']
@@ -91,17 +89,19 @@ export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): P
 }
 
 /**
- * Adds to an agent's environment what makes it work in a folder as in the person's own terminal. Variables that the person has set
- * themselves stay.
+ * Adds variables to an agent's environment by which it follows the same settings as in the person's own terminal. Variables that
+ * the person has set themselves stay.
  */
 export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<AgentLaunch> {
   const env: Record<string, string> = {}
   const known = agentEnvironment(launch)
-  // Gemini CLI keeps a list of trusted folders of its own, and asks for a new one only in a terminal.
+  // Gemini CLI has its own list of trusted folders, and asks about a folder only in a terminal. So it gets the answer that the
+  // person gave Orvo.
   if (!known.GEMINI_CLI_TRUST_WORKSPACE && isTrusted(start.cwd)) env.GEMINI_CLI_TRUST_WORKSPACE = 'true'
   // Without this variable, the adapter has another model judge what Codex would ask the person.
   if (isStartedBy(launch, 'codex-acp') && !known.INITIAL_AGENT_MODE) {
-    // Text such as a commit message is written without tools. Reading the settings would only make the person wait for it.
+    // Without the right to edit, the agent only writes a text, such as a commit message. Reading the settings would make the person
+    // wait for nothing.
     const mayWrite = !start.off?.includes('edit')
     const mode = toCodexMode(mayWrite ? await readCodexSettings(launch, start) : null)
     if (mode) env.INITIAL_AGENT_MODE = mode

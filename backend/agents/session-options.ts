@@ -7,7 +7,7 @@ import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-opti
 import { type FindPrice, loadPrices } from '../ai-usage/prices.ts'
 import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { AgentRefusal, type AgentWire } from './agent-connection.ts'
-import { ASKS_BY_RULES, findAskingMode } from './catalogue.ts'
+import { ASKS_BY_RULES, changesModeWithinTurn, findAskingMode } from './catalogue.ts'
 import {
   type AgentSettings,
   findOptionChanges,
@@ -30,9 +30,11 @@ export class SessionOptions {
   list: AgentConfigOption[] = []
   mode: AgentSettings['mode'] | undefined
   level: string | null = null
+  /** True if a new permission mode already applies to the running turn. */
+  changesWithinTurn = false
   private sessionId = ''
   private findPrice: FindPrice = () => null
-  /** The permission mode in which the agent asks first. Undefined if Orvo knows none. */
+  /** Permission mode in which the agent asks first. Undefined if Orvo knows none. */
   private asking: string | undefined
   /** Options that Orvo has changed, each with its value before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
@@ -59,6 +61,7 @@ export class SessionOptions {
     programName?: string,
   ): void {
     this.asking = findAskingMode(programName)
+    this.changesWithinTurn = changesModeWithinTurn(programName)
     this.sessionId = sessionId
     for (const { currentValue: value, defaultValue: before, id } of known)
       if (value !== undefined && before !== undefined) this.ours.set(id, { before, value })
@@ -93,7 +96,7 @@ export class SessionOptions {
     this.tell(this.list)
   }
 
-  /** True if the agent asks by the rules with which it was started, and for nothing else. */
+  /** True if the agent has no permission mode for asking, and asks as the configuration says with which it was started. */
   get asksByRules(): boolean {
     return this.asking === ASKS_BY_RULES
   }

@@ -56,12 +56,12 @@ interface PreparedRun {
 }
 interface RunningAgent {
   agentId: string
-  /** The thread whose agent has called it. Missing if the person did. */
+  /** Thread whose agent has started this run. Missing if the person did. */
   calledBy?: string
   isStopped?: true
   /** The run's own thread. Missing while its worktree is being created. */
   thread?: Thread
-  /** How long it may still work. */
+  /** Time limit for the run. */
   limit?: WorkLimit
 }
 
@@ -411,7 +411,7 @@ export class AgentRuns {
     const { runId: own } = this.find(callerId, runId)
     this.running.get(own)?.thread?.stop(true)
   }
-  /** Stops all agents that a thread's agent has called. */
+  /** Stops all runs that a thread's agent has started. */
   stopCalledBy(callerId: string): void {
     for (const run of this.running.values())
       if (run.calledBy === callerId) {

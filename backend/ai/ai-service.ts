@@ -96,7 +96,7 @@ export function createAiService(backend: Backend): Service & {
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
   followMoves: (moves: FolderMoves) => void
   useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
-  /** Calls the listener when budgets have changed or begun anew. */
+  /** Calls the listener when budgets have changed or a new budget period has begun. */
   followBudgets: (listener: () => void) => void
 } {
   const settings = () => readSettings(backend.database.documents)
@@ -160,7 +160,8 @@ export function createAiService(backend: Backend): Service & {
   const clientCalls = new ClientToolCalls(threads, backend)
   const help = new AssistantHelp(threads)
   threads.onStopped = threadId => {
-    // An agent may keep its turn open until its calls to the page or the assistant are answered.
+    // Open calls to the page or the assistant are dropped, because some agents end a turn only after all of its tool calls were
+    // answered.
     clientCalls.drop(threadId)
     help.drop(threadId)
     runs.stopCalledBy(threadId)
@@ -238,7 +239,7 @@ export function createAiService(backend: Backend): Service & {
     help.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
-  /** End the requests that are being answered, by the thread of their `spec`. */
+  /** Stops the running one-shot requests. The key is the `threadId` of a request's `spec`. */
   const stops = new Map<string, AbortController>()
   /** The queued prompt that each page has open for editing. */
   const opened = new Map<Client, { threadId: string; id: string }>()
@@ -596,7 +597,8 @@ export function createAiService(backend: Backend): Service & {
       }
       const isOfGoal = view.goal?.status === 'active' || details.goalTurnId === view.turns.at(-1)?.id
       const goal = isOfGoal ? view.goal : null
-      // The agent has told the person itself what is new. One that was woken by a monitor does so if there is anything.
+      // No "finished" notification if the agent has sent one itself in this turn. Nor for a turn that a monitor has started: its
+      // agent sends a notification only if there is news.
       const toldAtMs = details.agentNotification?.createdAtMs ?? 0
       const tellsItself = asked?.author?.kind === 'monitor' || toldAtMs > (asked?.submittedAtMs ?? Infinity)
       if (event.kind === 'done' && !goal && tellsItself) return null

@@ -76,7 +76,7 @@ export class BackgroundTasks {
   private readonly known = new Set<string>()
   private markSeen: string | undefined
   private timer: NodeJS.Timeout | undefined
-  /** Resolves when all processes that were looked for are found. */
+  /** Resolves when the running searches for left processes have ended. */
   looking: Promise<void> = Promise.resolve()
   /** The tasks whose tool call outlasted its turn, by the call's id. */
   private readonly byCall = new Map<string, string>()

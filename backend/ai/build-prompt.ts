@@ -41,7 +41,7 @@ export async function buildPrompt(session: AgentSession, parts: PromptParts): Pr
   const notes = [...parts.notes]
   const history = describeHistory(parts.history)
   if (history) notes.push(`What was said in this conversation before:\n\n${history}`)
-  // The label is short, for the person. Only the detail names a file with its folder, the side of a diff and the commit.
+  // Only `detail` names a file with its folder, the side of a diff and the commit. The label is a short text for the person.
   for (const { detail, label, text } of parts.contexts) notes.push(`${detail || label}:\n\n${text}`)
   if (parts.mode === 'plan' && !findPlanOption(session.options.list))
     notes.push('Only plan: look around, but change nothing. Answer with the plan.')

@@ -3,8 +3,8 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { gitClient } from '../git/git-client.ts'
 
 /**
- * Describes the changes in a thread's folder to an agent that may read files, but run no commands: a reviewer couldn't find out
- * what to review otherwise. Null for other agents, which ask git.
+ * Describes the git changes in a thread's folder for a custom agent that may read files, but not run commands. Without them, a
+ * reviewer couldn't know what to review. Null for agents that can run git.
  */
 export async function describeChanges(
   { agent, cwd }: Pick<AiSessionView, 'agent' | 'cwd'>,

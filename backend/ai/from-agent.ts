@@ -19,7 +19,10 @@ export function fromAgent(
 ): Origin {
   return { author: { ...author, chain }, ...(refusal && { dispatchError: refusal }) }
 }
-/** Returns why a prompt waits that no person has written, if the person has stopped the thread it is for. */
+/**
+ * Returns the reason to hold a prompt in the queue: the person has stopped the thread, and another agent, a monitor or an
+ * automation has written the prompt.
+ */
 export function findStop({ details }: ThreadRecord, author: TurnAuthor | undefined): string | undefined {
   const isForPerson = !author || author.kind === 'user' || (author.kind === 'orvo' && author.onBehalfOfUser)
   return details.stopped && !isForPerson ? STOPPED : undefined

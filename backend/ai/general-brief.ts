@@ -11,8 +11,8 @@ export const describeSkills = (skills: readonly Skill[]): string =>
     : ''
 
 /**
- * Returns what the person wants every agent to know before its first prompt. The backend adds it, because tasks and automations
- * start agents without a page, and nobody watches these.
+ * Returns the person's general instructions and the skills, which every agent gets with its first prompt. The backend adds them,
+ * and not the page, because tasks and automations also start agents while no page is open.
  */
 export function listGeneralNotes(
   { aiSystemPrompt }: Partial<AppSettings>,

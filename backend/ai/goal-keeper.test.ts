@@ -49,7 +49,7 @@ test('a blocked goal is completed when the agent reaches it after all', () => {
   expect(states).toEqual(['blocked', 'blocked', 'completed'])
 })
 
-test('a goal waits for what runs in the background, and shows what it needs from the person', () => {
+test('a goal waits for background commands, and a blocked goal asks the person', () => {
   const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
   const change = (work: (now: typeof view) => void) => work(view)
   const record = { view, details: {}, change } as unknown as ThreadRecord

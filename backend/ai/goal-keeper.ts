@@ -14,8 +14,8 @@ export class GoalKeeper {
     private readonly record: ThreadRecord,
     private readonly maxRetries: () => number,
     private readonly ask: (text: string, notes: string) => void,
-    /** Tells if something runs in the background that will wake the agent. */
-    private readonly runsOn: () => boolean,
+    /** Tells if a background command or a monitor will prompt the agent again. */
+    private readonly hasBackgroundWork: () => boolean,
   ) {}
 
   private get active(): ThreadGoal | null {
@@ -53,7 +53,7 @@ export class GoalKeeper {
     const { goal, turns } = this.record.view
     if (goal?.status !== 'active' && goal?.status !== 'blocked') return
     const answer = turns.findLast(({ role }) => role === 'assistant')
-    const next = judgeGoal(goal, answer, this.runsOn())
+    const next = judgeGoal(goal, answer, this.hasBackgroundWork())
     // An agent that was blocked may still reach the goal, for example by itself when a background command has ended.
     if (goal.status === 'blocked' && next.status !== 'completed') return
     this.record.details.goalTurnId = answer?.id
@@ -61,7 +61,7 @@ export class GoalKeeper {
     if (next.status === 'blocked' || next.status === 'paused') this.askPerson(next)
     if (!next.waits) this.remind()
   }
-  /** Shows the thread among those that need the person. */
+  /** Lists the thread under those that wait for the person. */
   private askPerson({ detail, objective }: ThreadGoal): void {
     const step = {
       id: randomUUID(),
@@ -71,9 +71,9 @@ export class GoalKeeper {
     }
     this.record.change(view => (view.nextStep ??= step))
   }
-  /** Called when something in the background has ended. */
+  /** Called when a background command has ended. */
   wake(): void {
-    if (this.active?.waits && !this.runsOn()) this.remind()
+    if (this.active?.waits && !this.hasBackgroundWork()) this.remind()
   }
   retry(error: string): void {
     if (!this.active) return

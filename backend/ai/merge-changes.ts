@@ -21,15 +21,15 @@ const isSame = (edit: Edit, next: Edit | undefined) =>
   edit.start === next?.start && edit.end === next.end && edit.lines.join('') === next.lines.join('')
 
 /**
- * Matches lines with a letter or digit, also in files that are read as Latin-1. Two edits may both add a line without any, such as
- * a closing bracket, although they have nothing to do with each other.
+ * Matches lines with a letter or digit, also in files that are read as Latin-1. Lines without any, such as a closing bracket, are
+ * often added by two unrelated edits.
  */
 const HAS_WORDS = /[\w\x80-\uffff]/
 /**
  * Tells if two edits, of which `edit` begins first, can't be merged: they change the same lines, or they are next to each other and
  * add the same line, which would then be in the file twice.
  */
-function areOpposed(edit: Edit, next: Edit): boolean {
+function areInConflict(edit: Edit, next: Edit): boolean {
   if (edit.end !== next.start) return edit.end > next.start
   const added = new Set(next.lines)
   return edit.lines.some(line => HAS_WORDS.test(line) && added.has(line))
@@ -48,7 +48,7 @@ export function mergeChanges(base: string, one: string, other: string): string |
     .flatMap(text => listEdits(lines, splitWholeLines(text)))
     .toSorted((a, b) => a.start - b.start || a.end - b.end)
     .filter((edit, index, all) => !isSame(edit, all[index - 1]))
-  if (edits.some((edit, index) => index > 0 && areOpposed(edits[index - 1]!, edit))) return undefined
+  if (edits.some((edit, index) => index > 0 && areInConflict(edits[index - 1]!, edit))) return undefined
   const merged = edits.toReversed().reduce((text, { start, end, lines: next }) => {
     return [...text.slice(0, start), ...next, ...text.slice(end)]
   }, lines)

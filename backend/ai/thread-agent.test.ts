@@ -90,7 +90,7 @@ test('full access is withdrawn from a resumed session that still has it', async 
 })
 
 test.each(['scripted-agent', 'OpenCode'])(
-  'after a thread was given to %s, that agent asks first as the one before it did',
+  'a thread that asks first also does so after a change of its agent to %s',
   async PROGRAM => {
     const { agent, view } = makeAgent({ PROGRAM })
     view.permissionMode = 'read-only'

@@ -141,16 +141,16 @@ export class ThreadAgent {
     this.record.change(view => (view.backendSessionId = session.id))
     this.settleLevel(tools)
     this.noteLevel(refusal)
-    // An agent that asks by rules has to be started with them.
+    // An agent without a permission mode for asking reads its rules only at its start, so changed rules need another start.
     return this.rules === rulesNow() ? session : await this.start(signal)
   }
   private get asksFirst(): boolean {
     return this.record.view.permissionMode === ASKS_FIRST
   }
   /**
-   * Corrects the thread's permission mode. A custom agent has to ask if its rules say so, whatever was chosen in its thread. A mode
-   * that the agent's program doesn't have would be shown, but have no effect. If it was one in which another program asks first, this
-   * one has to ask as well.
+   * Corrects the thread's permission mode. A custom agent whose rules require asking always asks first. A mode that the agent's
+   * program doesn't have would be shown without any effect: it is replaced by "ask first" if it may have been a mode that asks, or
+   * else by the agent's default.
    */
   private settleLevel(tools: AgentRules | null | undefined): void {
     const { configOptions, permissionMode: level } = this.record.view

@@ -20,9 +20,13 @@ export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with y
 
 /**
  * Returns the goal's new state after a completed turn. The agent ends its answer with a certain line when the goal is reached or
- * blocked, or when it waits. `runsOn` says if something runs in the background that will wake the agent.
+ * blocked, or when it waits. `hasBackgroundWork` is true if a background command or a monitor will prompt the agent again.
  */
-export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined, runsOn: boolean): ThreadGoal {
+export function judgeGoal(
+  goal: ThreadGoal,
+  answer: AiTurn | undefined,
+  hasBackgroundWork: boolean,
+): ThreadGoal {
   const text = answer ? turnText(answer) : ''
   const { nextRetryAtMs: _, detail: __, waits: ___, ...rest } = goal
   if (text.trimEnd().endsWith(REACHED)) return { ...rest, status: 'completed', retryCount: 0 }
@@ -33,8 +37,8 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined, runsOn: 
       status: 'blocked',
       detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
     }
-  // Only the agent knows if it waits: a server runs on for ever, and a build ends.
-  if (runsOn && text.trimEnd().endsWith(WAITING)) return { ...rest, retryCount: 0, waits: true }
+  // Whether the agent waits for a background command is only known from its answer: a build ends, but a server runs for ever.
+  if (hasBackgroundWork && text.trimEnd().endsWith(WAITING)) return { ...rest, retryCount: 0, waits: true }
   // If the agent used no tool, it has stopped working. Without this check, an agent that only writes text would be prompted for
   // ever.
   if (!answer?.items.some(({ kind }) => kind === 'tool'))

@@ -49,12 +49,14 @@ export class ThreadSettings {
    */
   private withdrawFullAccess(wanted: string | null): void {
     const { agent, record } = this
+    const { session } = agent
     const { permissionMode: current } = record.view
-    if (!asksNothing(record.view, current) && wanted !== current) return
+    // Some agents finish the turn in the mode in which it began. The thread keeps showing that mode, and the new one as pending.
+    const canFollow = asksNothing(record.view, current) && session?.options.changesWithinTurn !== false
+    if (!canFollow && wanted !== current) return
     const permissionMode = wanted === 'agent-default' ? null : wanted
     record.change(view => (view.permissionMode = permissionMode))
     // Applies the mode to the running agent. One that is still starting gets its settings before its turn begins.
-    const { session } = agent
     const apply = () => session?.apply({ ...record.view, mode: session.options.mode! }, undefined, true)
     apply()?.catch(({ message: error }: Error) => {
       const refused = { permissionMode, appliesAt: 'restart' as const, error }

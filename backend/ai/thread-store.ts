@@ -61,7 +61,10 @@ export interface ThreadDetails {
   agentNotification?: AiThreadSummary['agentNotification']
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
-  /** The person has stopped the thread, and nobody has sent it to work since. What other agents and monitors write waits until then. */
+  /**
+   * True after the person has stopped the thread, until its next turn. Prompts of other agents and of monitors stay in the queue
+   * meanwhile.
+   */
   stopped?: true
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
   openFilesTurn?: string
@@ -185,7 +188,7 @@ export class ThreadStore {
     const { moveTurns, dropMovedTurns } = this.statements
     if (moveTurns.run(id).changes) dropMovedTurns.run(id)
   }
-  /** Changes the paths of moved folders in the turns of a thread. */
+  /** Replaces the paths of moved folders in a thread's turns. */
   renameFolders(id: string, rename: (text: string) => string): void {
     this.database().transaction(() => {
       this.adoptFormerTurns(id)

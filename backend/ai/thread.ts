@@ -44,7 +44,7 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { mayDoAll, type Rights } from './thread-rights.ts'
+import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, listOpenCalls, worksInBackground } from './read-view.ts'
 import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
@@ -59,11 +59,14 @@ export interface ThreadHost extends AgentSource, QueueHost {
   maxTurns(agentId: string): number | null
   /** Returns the folder in which the thread's agent works. Creates the thread's worktree if it is missing. */
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
-  /** Stops what the thread's agent has set to work outside of the thread, such as agents that it has called. */
+  /** Stops agents that the thread's agent has started in threads of their own, and its calls to the page. */
   stopCalled(threadId: string): void
-  /** Tells if the thread's agent has monitors that will wake it. */
+  /** Tells if the thread has active monitors. */
   hasMonitors(threadId: string): boolean
-  /** Returns what the person wants every agent to know. With a project's folder, that includes the skills of all threads there. */
+  /**
+   * Returns the person's general instructions for all agents, and the skills that were created in Orvo. Without a project's folder,
+   * the skills are left out.
+   */
   listGeneralNotes?(agentId: string, projectRootPath: string | null): string[]
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
@@ -111,7 +114,7 @@ export class Thread {
   private allowedBefore: RecoveredAnswer['allowed']
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
-  /** Description of the folder's changes that the agent has got last. Null if it can run git itself. */
+  /** The description of git changes that the agent has got last. Null if the agent can run git itself. */
   private toldChanges: string | null = null
 
   constructor(record: ThreadRecord, host: ThreadHost) {
@@ -161,9 +164,16 @@ export class Thread {
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
   }
-  /** Rights of the thread's agent at this moment. The running prompt may have a mode of its own. */
+  /**
+   * Rights of the thread's agent at this moment. The running prompt may have a mode of its own. If the person has chosen a lower
+   * permission mode, Orvo allows nothing more by itself, even if the agent only follows in its next turn.
+   */
   get rights(): Rights {
-    return this.working ? { ...this.view, mode: this.turnMode } : this.view
+    const { view } = this
+    if (!this.working) return view
+    const { permissionMode = view.permissionMode, provider } = view.pendingSettings ?? {}
+    const isLess = !provider && !asksNothing(view, permissionMode)
+    return { ...view, mode: this.turnMode, ...(isLess && { permissionMode }) }
   }
   async whenIdle(): Promise<void> {
     await this.working
@@ -319,7 +329,7 @@ export class Thread {
   }
   private listGeneralNotes(): string[] {
     const { agent, cwd, projectRootPath, provider } = this.view
-    // A custom agent has skills of its own choice.
+    // Custom agents get the skills that their definition names.
     return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
   }
   /** Sends a prompt to the agent, and returns how the turn ended. */
@@ -369,7 +379,8 @@ export class Thread {
     for (const call of listOpenCalls(this.view))
       if (isCut) await this.background.endCommand(call)
       else void this.background.noteCommand(call, call.displayName ?? '')
-    // The goal goes on at once, unless the agent waits for a command.
+    // The next turn of a goal starts at once, unless a background command still runs. So the search for such commands has to end
+    // first.
     if (this.view.goal?.status === 'active') await this.background.looking
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut || failure !== null)
@@ -384,8 +395,8 @@ export class Thread {
   }
 
   /**
-   * Stops the thread, and all that its agent has set to work. `pausesGoal` is false where the person only stops the current turn of
-   * the goal. If `isByPerson` is false, other agents may send the thread to work again.
+   * Stops the thread, and the agents that its own agent has started. `pausesGoal` is false to stop only the goal's current turn.
+   * With `isByPerson`, prompts of other agents and of monitors stay in the queue until the thread is started again.
    */
   stop(pausesGoal: boolean, isByPerson = true): void {
     if (pausesGoal) this.goal.pause()
@@ -514,7 +525,9 @@ export class Thread {
     this.record.answer()
     this.record.tellSummary()
   }
-  /** Ends the agent, because its folder was moved: it would go on at the old path, and bring that folder back. */
+  /**
+   * Ends the agent after its folder was moved, because it would continue to write at the old path, and create that folder again.
+   */
   async leaveFolder(): Promise<void> {
     const wasAtWork = this.isWorking || this.agent.isServing
     await this.close()

@@ -24,7 +24,7 @@ import { requireInRepository } from '../resolve-inside.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule, toolOfKind } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
-import { hasLostRepository } from '../git/trust.ts'
+import { findWorktreeLoss } from '../git/trust.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { BUDGET_SPENT, findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
@@ -35,6 +35,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
+import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { listGeneralNotes } from './general-brief.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
@@ -89,7 +90,10 @@ export class Threads {
   /** Decides about requests for permission that concern Orvo's own tools. Null if the person or their rules have to decide. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
   hasMonitors: ((threadId: string) => boolean) | undefined
-  /** Called when a thread is stopped, to stop what its agent has set to work outside of the thread. */
+  /**
+   * Called when a thread is stopped. Stops agents that the thread's agent has started in threads of their own, and its calls to the
+   * page.
+   */
   onStopped: ((threadId: string) => void) | undefined
   /** Called once, after all work that was interrupted when Orvo last ended is settled. */
   onRecovered: (() => void) | undefined
@@ -133,7 +137,8 @@ export class Threads {
       if (!tools) return 'ask'
       const ownTool = findOwnTool(view.threadId, request)
       const kind = ownTool ? undefined : toolOfKind(request.toolKind)
-      // OpenCode isn't told to ask about what the rules allow. If it does, the person's own settings of it say so.
+      // OpenCode gets no rule for tools that the custom agent allows. If it still requests permission, the person's own settings of
+      // OpenCode demand that.
       const isOwnWish =
         kind && tools[kind] === 'allow' && this.open.get(view.threadId)?.agent.session?.options.asksByRules
       return isOwnWish ? 'ask' : findToolRule(tools, request, ownTool)
@@ -358,13 +363,16 @@ export class Threads {
   }
   private async enterFolder(view: AiSessionView): Promise<ThreadPlace> {
     const { threadId } = view
+    const root = view.projectRootPath ?? view.cwd
+    await noteAnswering([root])
+    if (isAnswering(root)) await requireProjectFolder(this.backend.database.documents, root)
     try {
       const place = await this.prepareFolder(view, this.mayFillDisk.has(threadId))
       this.mayFillDisk.delete(threadId)
       const { cwd, projectRootPath } = place
       const others = this.listWorkingIn(cwd).filter(thread => thread.record.view.threadId !== threadId)
       if (projectRootPath && cwd !== projectRootPath && !others.length)
-        // Without this, the turn's work only lists commits twice. So a failure doesn't prevent the turn.
+        // A failure doesn't prevent the turn: the next pull request would only list commits again that were merged already.
         await this.worktrees
           .leaveArrivedCommits(projectRootPath, cwd)
           .catch((error: unknown) => console.error('[git] arrived commits stay in a worktree:', error))
@@ -392,7 +400,7 @@ export class Threads {
     const root = projectRootPath ?? cwd
     const place = { cwd, projectRootPath, target }
     if (cwd === root) return target === 'local' ? place : this.makeWorktree({ cwd, threadId, allowLowDisk })
-    if (!isAnswering(cwd) || (existsSync(cwd) && !hasLostRepository(cwd))) return place
+    if (!isAnswering(cwd) || !findWorktreeLoss(cwd)) return place
     // An automation's folder is part of its definition, so a missing one isn't replaced.
     if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
     const before = this.renewing.get(cwd)
@@ -432,8 +440,8 @@ export class Threads {
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
   /**
-   * Follows folders that were moved. Threads in memory and the stored turns get the new paths here, and the agents that run at an
-   * old path are ended. Everything else that is stored has the new paths already.
+   * Replaces the paths of moved folders in loaded threads and in stored turns, and ends agents that run at an old path. Called
+   * after all other stored records have the new paths.
    */
   async followMoves(moves: FolderMoves): Promise<void> {
     const move = moveRecords(moves)
@@ -453,7 +461,7 @@ export class Threads {
       if (!places.some(path => path && folders.some(folder => isPathInside(path, folder)))) continue
       this.tellSummary(summary)
       this.store.renameFolders(summary.threadId, rename)
-      // Each item is moved by itself, so that only those that name a moved folder are sent to the page.
+      // Items without a moved path stay the same objects, so that only changed items are sent to the page.
       this.open.get(summary.threadId)?.record.change(view => {
         view.turns = view.turns.map(({ items, ...turn }) => ({ ...move(turn), items: items.map(move) }))
       })

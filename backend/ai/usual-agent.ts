@@ -2,8 +2,8 @@ import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 /**
- * Returns the agent and model for some work. The default model belongs to the default agent: if another one is chosen without a
- * model, it uses its own.
+ * Fills in the default agent and model where none is chosen. The default model belongs to the default agent, so another agent
+ * without a chosen model uses its own default.
  */
 export function withUsualAgent<
   T extends { agentId: string | null; model: string | null; speed?: string | null },

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { WorkLimit } from './work-limit.ts'
 
-test('the time limit of an agent passes only while it works', () => {
+test("an agent's time limit stops while the agent waits", () => {
   vi.useFakeTimers()
   const end = vi.fn()
   const limit = new WorkLimit(1000, end)

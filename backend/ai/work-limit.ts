@@ -1,4 +1,4 @@
-/** The time that an agent may work. It doesn't pass while the agent waits for the person. */
+/** Time limit for an agent's work. The clock stops while the agent waits for the person. */
 export class WorkLimit {
   private timer: NodeJS.Timeout | undefined
   private since = 0

@@ -79,8 +79,8 @@ export interface AgentWork {
   withdraw(threadId: string): void
   /** Shows the person a notification about a thread. Returns false if their settings turn such notifications off. */
   notify(threadId: string, news: ThreadNews): Promise<boolean>
-  /** Returns the title of a thread whose agent is at work in a folder, or waits for an answer there. */
-  findWorkerIn(folder: string): string | null
+  /** Returns the title of a thread whose agent is at work in a folder, or waits for an answer there. `among` limits the threads. */
+  findWorkerIn(folder: string, among?: ReadonlySet<string>): string | null
   /** Returns where the prompts came from that were sent after the person's last one. */
   promptedBy(threadId: string): TurnSource[]
   /** Returns the chain for what a thread's agent starts. */
@@ -99,7 +99,7 @@ export interface AgentWork {
     effort?: string | null
     maxTurns?: number
     cwd: string
-    /** The project that is asked about, if `cwd` may lie elsewhere. Its account of the agent is used. */
+    /** Folder of the project to which the question belongs, if `cwd` may be elsewhere. The agent uses that project's account. */
     projectRootPath?: string | null
     prompt: string
     /** JSON schema for the answer. Without it, the answer is plain text. */
@@ -286,8 +286,9 @@ export class WorkThreads implements AgentWork {
       record?.tellSummary()
     }
   }
-  findWorkerIn(folder: string): string | null {
-    const [thread] = this.threads.listWorkingIn(folder)
+  findWorkerIn(folder: string, among?: ReadonlySet<string>): string | null {
+    const working = this.threads.listWorkingIn(folder)
+    const thread = working.find(({ record }) => !among || among.has(record.view.threadId))
     return thread ? threadTitle(thread.record.view, thread.record.details) : null
   }
   /**

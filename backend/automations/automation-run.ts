@@ -82,8 +82,8 @@ const readsVariable = ({ data }: AutomationNode, name: unknown): boolean =>
   })
 
 /**
- * Tells if the items of a loop would disturb each other, because their steps work in one folder. One item could switch the branch
- * while another builds. An agent in a new worktree gives each item a folder of its own.
+ * Tells if the passes of a loop have to run one after the other, because their steps change the same folder: one pass could switch
+ * the branch while another builds. An agent in a new worktree gives each pass a folder of its own.
  */
 function sharesFolder({ edges, nodes }: AutomationGraph, body: ReadonlySet<string>): boolean {
   const inside = nodes.filter(({ id }) => body.has(id))
@@ -92,7 +92,7 @@ function sharesFolder({ edges, nodes }: AutomationGraph, body: ReadonlySet<strin
     groupEdgesBySource(edges),
   )
   return inside.some(
-    // An agent that only plans changes nothing.
+    // Agents in plan mode change no files.
     ({ data, id, type }) => AUTOMATION_NODES[type].changesFolder && data.mode !== 'plan' && !apart.has(id),
   )
 }
@@ -112,7 +112,8 @@ export class AutomationRun {
   private worktree: Worktree | undefined
   private failure: Error | undefined
   private readonly partlyRead: NodeContext['partlyRead'] = new Map()
-  /** The steps that the person has ended, while the rest of the run goes on. */
+  private readonly unawaited: NodeContext['unawaited'] = new Set()
+  /** Steps that the person has stopped, while the rest of the run continues. */
   private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
   /** Hides secrets in all that the run stores or reports. */
@@ -179,11 +180,14 @@ export class AutomationRun {
     this.record.finishedAtMs = Math.max(this.record.startedAtMs, Date.now())
     this.changed(this.record)
   }
-  /** Tells of the first failure at once. Steps beside it go on, and a server among them may never end. */
+  /**
+   * Reports the first failure at once, and not only when the run ends: parallel steps continue, and a server among them may never
+   * end.
+   */
   private noteFailure(error: Error): void {
     const isStopped = error instanceof StepStopped
     if (this.ending.signal.aborted && !isStopped) return
-    // A step that the person has stopped doesn't hide the failure of another.
+    // The failure of another step replaces that of a step which the person has stopped.
     if (this.failure && (isStopped || !(this.failure instanceof StepStopped))) return
     this.failure = error
     this.record.error = error.message
@@ -234,7 +238,7 @@ export class AutomationRun {
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = this.show(result.output)
-      // Also if the step was told to end, because it may have done its work before that.
+      // A step that was asked to stop also counts as succeeded if it finished before that.
       step.status = 'succeeded'
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
@@ -334,6 +338,7 @@ export class AutomationRun {
       isRead: this.isRead,
       projects: () => projects,
       partlyRead: this.partlyRead,
+      unawaited: this.unawaited,
       folderOf: ({ id, path }) => {
         const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
         if (others.length)

@@ -26,6 +26,7 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest, Worktree } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
+import { findTaskStatus } from './find-task-status.ts'
 import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
@@ -37,7 +38,7 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
-/** How often the person is told about an automation that starts by itself and keeps failing. */
+/** Time between two notifications about an automation that starts by itself and keeps failing. */
 const FAILURE_MS = 60 * 60_000
 
 /**
@@ -133,7 +134,10 @@ export function createAutomationsService(
         .map(({ executionId }) => ({ automation, executionId })),
     )
   const toldAt = new Map<string, number>()
-  /** Tells the person that a run has failed, unless that was told about its automation within the given time. */
+  /**
+   * Notifies the person that a run has failed, unless the last such notification about this automation is more recent than
+   * `withinMs`.
+   */
   function tellFailure(automation: Automation, { error, executionId }: AutomationDebugRun, withinMs: number) {
     const { id } = automation
     if (performance.now() - (toldAt.get(id) ?? -Infinity) < withinMs) return
@@ -172,16 +176,22 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  /** Returns the worktree of the conversation that a run is about. Its steps work there, and not in the project's folder. */
+  /** Returns the folder of the thread or task that has triggered a run. Null for a completed task, as its work is in the project. */
+  async function findFolder({ task, thread }: Record<string, unknown>): Promise<string | null> {
+    if (isPlainRecord(thread)) return around.work.folderOf(String(thread.threadId))
+    if (!isPlainRecord(task) || findTaskStatus(String(task.status))?.role === 'done') return null
+    return (await around.invoke('resolve_task_env', { taskId: String(task.id) })).cwd
+  }
+  /** Returns the worktree of the thread or task that has triggered a run. The run's steps work there, and not in the project's folder. */
   async function findWorktree(
     { projectId }: Automation,
-    { thread }: Record<string, unknown>,
+    seeds: Record<string, unknown>,
   ): Promise<Worktree | undefined> {
     const project = projects().find(({ id }) => id === projectId)
-    const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
+    const folder = await findFolder(seeds)
     if (!project || !folder || folder === project.path) return undefined
     const isInside = isPathInside(folder, project.path)
-    // Outside of a repository, there are no worktrees to list.
+    // `list_git_worktrees` fails outside of a repository.
     if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined
     const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
     const worktree = worktrees.find(({ path }) => isPathInside(folder, path))

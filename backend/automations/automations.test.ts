@@ -185,7 +185,7 @@ it.each([
 it.each([
   ['nothing', '', 'failed'],
   ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
-])('a loop of which one item fails leaves the error to %s', async (_, value, status) => {
+])('the error of a failed loop item is handled by %s', async (_, value, status) => {
   const result = await runThrough(
     [
       ['all', 'forEachAction', { items: '[0, 1, 0]' }],
@@ -202,7 +202,7 @@ it.each([
   )
 })
 
-it('lets the items of a loop take turns in a folder that they share', async () => {
+it('runs the passes of a loop one after the other if they change the same folder', async () => {
   const result = await runThrough(
     [
       ['all', 'forEachAction', { items: '["one", "two", "three"]', concurrency: 3 }],
@@ -333,7 +333,7 @@ it.each([
 it.each<[AutomationNodeType, object]>([
   ['readShellOutputAction', { command: 'exit 3' }],
   ['httpRequestAction', { url: 'http://127.0.0.1:1/' }],
-])('%s fails with its result, unless a step reads that', async (type, data) => {
+])('%s fails if its command or request does, unless another step reads the result', async (type, data) => {
   const steps = (value: string): Step[] => [
     ['ask', type, { ...data, outputVariable: 'answer' }],
     ['tell', 'setVariableAction', { name: 'x', value }],
@@ -368,7 +368,7 @@ it('leaves a gap where a text without a value is only read', async () => {
 it.each([
   ['is cut', { maxBytes: 4 }, Buffer.from('aäöü'), /^aä\n\[Orvo .* 4 of 7 bytes/, 'longer than the 4 bytes'],
   ['isn’t in UTF-8', { maxBytes: null }, Buffer.from('äöü', 'latin1'), /!$/, 'UTF-8'],
-])('a text that %s is never written over its file', async (_, limit, bytes, copied, reason) => {
+])("a file's text that %s is never written back to the file", async (_, limit, bytes, copied, reason) => {
   const path = join(folder, 'shop/notes')
   writeFileSync(path, bytes)
   const write = { path: 'notes', content: '{{ text }}!' }
@@ -389,7 +389,7 @@ it('lets a step work whose time limit is longer than timers can wait', async () 
   const slow = { command: 'sleep 0.1', timeoutMs: 30 * 24 * 60 * 60_000 }
   expect((await runThrough([['slow', 'readShellOutputAction', slow]], 'start>slow')).status).toBe('succeeded')
 })
-it('lets parallel steps finish their work when one fails, and tells of that at once', async () => {
+it('reports a failed step at once, and lets parallel steps finish', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ title }) => {
     told.push(title)
@@ -436,32 +436,36 @@ it.each([
   await expect.poll(() => read().status).toBe(status)
   expect(run('list_automation_notifications', null).map(({ title }) => title)).toEqual(told)
 })
-it('shows an interrupted run after a restart, with its completed steps', async () => {
-  const executionId = manual(
-    [
-      ['one', 'setVariableAction', { name: 'x', value: '1' }],
-      ['slow', 'runShellCommandAction', { command: 'sleep 300' }],
-    ],
-    'start>one one>slow',
-  )
-  const stored = () => backend.database.documents.get<AutomationDebugRun>('automation-run', executionId)
-  await expect.poll(() => stored()?.steps.map(({ nodeId }) => nodeId)).toEqual(['one', 'slow'])
-  // Opens the same database a second time, as if the backend had crashed.
-  const later = createAutomationsService(backend, {} as never)
-  const shown = await later.handlers.get_automation_debug_run!({ executionId })
-  expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
-  expect(shown!.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
-    ['one', 'succeeded'],
-    ['slow', 'canceled'],
-  ])
-  const told: unknown[] = []
-  backend.onEvent('automation:notification', ({ title }) => told.push(title))
-  for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
-  expect(told).toEqual(['“A” was interrupted'])
-  await later.close!()
-})
+it.each(['a crash', 'closing Orvo'])(
+  'shows and tells of a run that %s has interrupted, with its completed steps',
+  async how => {
+    const executionId = manual(
+      [
+        ['one', 'setVariableAction', { name: 'x', value: '1' }],
+        ['slow', 'runShellCommandAction', { command: 'sleep 300' }],
+      ],
+      'start>one one>slow',
+    )
+    const stored = () => backend.database.documents.get<AutomationDebugRun>('automation-run', executionId)
+    await expect.poll(() => stored()?.steps.map(({ nodeId }) => nodeId)).toEqual(['one', 'slow'])
+    if (how !== 'a crash') await service.close!()
+    // Opens the same database a second time.
+    const later = createAutomationsService(backend, {} as never)
+    const shown = await later.handlers.get_automation_debug_run!({ executionId })
+    expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
+    expect(shown!.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
+      ['one', 'succeeded'],
+      ['slow', 'canceled'],
+    ])
+    const told: unknown[] = []
+    backend.onEvent('automation:notification', ({ title }) => told.push(title))
+    for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
+    expect(told).toEqual(['“A” was interrupted'])
+    await later.close!()
+  },
+)
 
-it('keeps a report for each text, and that of a failure until the automation works again', async () => {
+it("keeps one notification for each text, and a failure's until the automation succeeds again", async () => {
   const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)
   const tell = (items: string): Step[] => [
     ['all', 'forEachAction', { items, resultVariable: 'results' }],

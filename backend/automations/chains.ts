@@ -48,8 +48,8 @@ export function describeWait({ chain, seeds }: Pick<Start, 'chain' | 'seeds'>): 
 }
 
 /**
- * The chain behind the last start of each script and automation, and behind the last news of each pull request. What the script,
- * automation or news sets off belongs to the same chain. The chain is undefined if a person was the cause.
+ * The chain of causes that led to the last start of each script and automation, and to the last change of each pull request. What
+ * these set off continues the chain. It is undefined if a person was the cause.
  */
 const causes = new Map<string, { at: number; chain: AutomationChain | undefined }>()
 export const noteCause = (of: string, chain: AutomationChain | undefined): void =>
@@ -59,8 +59,8 @@ export function causeOf(of: string, withinMs = Infinity): AutomationChain | unde
   return cause && performance.now() - cause.at < withinMs ? cause.chain : undefined
 }
 /**
- * Forgets a chain that became too long, after the person has allowed it to go on. What its scripts and automations set off next
- * begins a new chain.
+ * Ends a chain that became too long, after the person has allowed it to continue. The next automation that its scripts and
+ * automations set off begins a new chain.
  */
 export function endChain(chainId: string): void {
   overlong.delete(chainId)

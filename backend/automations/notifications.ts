@@ -19,7 +19,7 @@ export function listNotifications({ database: { documents } }: Backend): Automat
     .toSorted((one, other) => other.atMs - one.atMs)
     .slice(0, MAX_KEPT)
 }
-/** Stores the notifications that are still of use, and tells the page. */
+/** Deletes outdated notifications, and sends the remaining ones to the page. */
 function tidy(backend: Backend, isOutdated: (notification: AutomationNotification) => boolean): void {
   const { documents } = backend.database
   const kept = new Set(listNotifications(backend).flatMap(one => (isOutdated(one) ? [] : one.id)))
@@ -28,7 +28,9 @@ function tidy(backend: Backend, isOutdated: (notification: AutomationNotificatio
   backend.emit('automation:notifications:changed', { notifications: listNotifications(backend) })
 }
 
-/** Name of the notification about how an automation itself is doing, for example that it has failed. There is only the latest. */
+/**
+ * Name of the notification about an automation's state, for example that its last run has failed. A new one replaces the former.
+ */
 export const STATE = 'state'
 const idOf = ({ id }: Pick<Automation, 'id'>, name: string) => `${id}:${name}`
 
@@ -37,7 +39,7 @@ export function notifyOfRun(
   backend: Backend,
   automation: Pick<Automation, 'id'>,
   told: Told,
-  // The same text replaces the former one.
+  // A notification with the same text replaces the former one.
   name = createHash('sha256').update(`${told.title}\n${told.body}`).digest('hex'),
 ): void {
   const automationId = automation.id
@@ -49,7 +51,7 @@ export function notifyOfRun(
   const [title, body] = [told.title, told.body].map(text => text.slice(0, MAX_TEXT)) as [string, string]
   const id = idOf(automation, name)
   backend.database.documents.put(KIND, id, { ...told, title, body, automationId, id, atMs: Date.now() })
-  // Of many with the same title, only some are kept, so that a frequent one doesn't push out all others.
+  // An automation keeps only the latest notifications with the same title, so that a frequent one doesn't push out all others.
   const alike = listNotifications(backend).filter(
     one => one.automationId === automationId && one.title === title,
   )

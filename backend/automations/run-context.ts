@@ -65,18 +65,20 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   scope: () => Scope
   /** Sets a variable of the run. Does nothing if the name is empty or not allowed. */
   set: (name: unknown, value: unknown) => void
-  /** Tells if any step reads a variable. Otherwise, nobody would notice an error in it. */
+  /** Tells if any step reads a variable. An error that is only stored in an unread variable would go unnoticed. */
   isRead: (name: unknown) => boolean
   projects: () => readonly Project[]
-  /** Returns the folder in which the step works on a project: its own one, or the worktree of the run's task or agent. */
+  /** Returns the folder in which the step works on a project: the project's own, or the worktree of the run's task or thread. */
   folderOf: (project: Pick<Project, 'id' | 'path'>) => string
-  /** Lets the steps after this one work on a project in a worktree. */
+  /** Sets the worktree in which the following steps work on a project. */
   moveTo: (worktree: Worktree) => void
   /**
-   * The files of which an earlier step has read only a part, with the reason. They can't be overwritten, because what the run
-   * writes may be made from that part.
+   * Files that an earlier step couldn't read completely, with the reason. Steps refuse to overwrite them, because the new text may
+   * be based on the incomplete one, and the rest would be lost.
    */
   partlyRead: Map<string, string>
+  /** The threads to which the run has given a prompt, while no step waits for their agents. */
+  unawaited: Set<string>
   /** Records the value of a field, after variables were filled in. */
   noteInput: (field: string, value: unknown) => void
   /** Sets the function that ends only this step. It is also called when the run ends. */
@@ -202,7 +204,7 @@ export function projectOf(context: NodeContext<'projectId'>): Project {
   return project
 }
 export const folderOf = (context: NodeContext<'projectId'>): string => context.folderOf(projectOf(context))
-/** Thrown by a step that was stopped, which is no failure. The message tells if its work may still go on. */
+/** Thrown by a step that the person has stopped. That doesn't count as a failure. The message says if its program may still run. */
 export class StepStopped extends Error {}
 /** Result of a step, and the name of the output at which the run continues. */
 export interface NodeResult {

@@ -67,9 +67,9 @@ export function planWalk(
  */
 export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,
-  /** Gets the ids of the nodes from which the run came. */
+  /** Runs a node. `from` has the ids of the nodes that led to it. */
   run: (node: AutomationNode, from: readonly string[]) => Promise<WayOut>,
-  /** Called as soon as a node fails. Nodes in other branches go on, because half of their work may be worse than none. */
+  /** Called as soon as a node fails. Nodes in parallel branches continue, because stopping them midway could do more harm. */
   onFailure?: (error: Error) => void,
 ): Promise<void> {
   const left = new Map(waiting)

@@ -21,6 +21,7 @@ export class Runs {
   private readonly telling = new Map<string, NodeJS.Timeout>()
   private readonly keeping = new Map<string, NodeJS.Timeout>()
   private readonly ends = new Set<Promise<unknown>>()
+  private isClosing = false
 
   constructor(
     private readonly backend: Backend,
@@ -82,7 +83,9 @@ export class Runs {
     this.running.delete(executionId)
     this.backend.emit('automation:execution:finished', { executionId })
     this.onEnd()
-    this.records.put(record)
+    // A run that Orvo's end has cancelled is stored as if it still ran. The next start then tells the person, as after a crash.
+    const isInterrupted = this.isClosing && record.status === 'canceled'
+    this.records.put(isInterrupted ? { ...record, status: 'running' } : record)
     return record
   }
   /** Records that an automation wasn't started. It is shown as a run that has failed. Returns that run's id. */
@@ -146,6 +149,7 @@ export class Runs {
   }
   /** Cancels all runs. Resolves when they have ended and are stored. */
   async close(): Promise<void> {
+    this.isClosing = true
     for (const run of this.running.values()) run.cancel()
     await Promise.allSettled(this.ends)
   }

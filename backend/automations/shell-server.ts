@@ -5,12 +5,12 @@ import { keepEnd, MAX_READ, type ShellCommand, type ShellResult, type StartedShe
 
 const PYTHON = '/usr/bin/python3'
 /**
- * Program that starts shell commands. When Node.js starts a process, all of its memory is copied, which takes several times as
- * long as a quick command. This small Python program does without that. A request is a line with an action, an id and the sizes
- * of its parts in bytes, followed by the parts. "run" has the folder, the command and its variables ("NAME=VALUE"). "environment"
- * has the variables for all commands. The answers to a command are a line with its id, "started" and its process group, and when
- * it has ended a line with its id, its exit status and the sizes of both outputs, followed by the end of each output. What a
- * process in the background prints after that is read and thrown away, because a server would fail if nobody read it.
+ * Python program that starts shell commands. Node.js copies all of its memory for each process that it starts, which takes several
+ * times as long as a quick command. Requests begin with a line that has an action, an id and the sizes of the following parts in
+ * bytes. "run" has the folder, the command and its variables ("NAME=VALUE"), and "environment" the variables for all commands. Each
+ * command gets two responses: a line with its id, "started" and its process group, and at its end a line with its id, its exit
+ * status and the sizes of both outputs, followed by the end of each output. The later output of its background processes is read
+ * and thrown away, because a server would fail if nobody read it.
  */
 const SERVER = String.raw`
 import os, select, signal, time
@@ -188,7 +188,7 @@ export class ShellServer {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
     this.ask('run', id, [cwd, command, ...toVariables(env)])
-    // Kept for the second signal, because processes of the group may outlive its shell.
+    // `groups` forgets a command when its shell exits, but other processes of the group may still need the second signal.
     let group: number | undefined
     return { done, signal: name => this.signal(id, (group ??= this.groups.get(id)), name) }
   }

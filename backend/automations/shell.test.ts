@@ -58,7 +58,7 @@ describe.each([
     // The command has no terminal from which it could read.
     ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
     ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
-    // A server in the background isn't waited for.
+    // The command ends without waiting for a background process, such as a server.
     ['(sleep 5; echo late) & echo soon', { stdout: 'soon\n' }],
   ])('%j', async (command, result) => {
     expect(await run(command)).toMatchObject(result)
@@ -82,7 +82,7 @@ describe.each([
     await expect.poll(() => isAlive(deaf)).toBe(false)
   })
 
-  it('lets a server in the background print on', async () => {
+  it('still reads the output of a background server after the command has ended', async () => {
     const server = `sh -c 'sleep 1; echo a line || exit; echo $$ >served; exec sleep 60' &`
     await run(server)
     const pid = await takeId('served')

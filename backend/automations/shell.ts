@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { personEnvironment } from '@system/person-environment.ts'
-import { ownTree, signalTree } from '@system/process-trees.ts'
+import { ownTree, signalTree, whenRead } from '@system/process-trees.ts'
 import { listGroup, sendSignal } from '@system/runs.ts'
 import { byPlainShell } from '@system/shells.ts'
 
@@ -13,8 +13,6 @@ export const keepEnd = (output: string, length = output.length): string =>
     ? output
     : `[Orvo has kept only the last megabyte of this output.]\n${output.slice(-MAX_OUTPUT)}`
 const KILL_MS = 2000
-/** How long output is still read after a command has exited. */
-const LAST_WORDS_MS = 300
 
 export interface ShellResult {
   stdout: string
@@ -57,11 +55,10 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
     })
   const done = new Promise<ShellResult>((resolve, reject) => {
     child.once('error', reject)
-    const settle = (exitCode: number | null) =>
-      resolve({ stdout: keepEnd(output.stdout), stderr: keepEnd(output.stderr), exitCode })
-    child.once('close', settle)
-    // A server in the background keeps the outputs open. They are still read, because it would fail otherwise.
-    child.once('exit', exitCode => setTimeout(settle, LAST_WORDS_MS, exitCode))
+    // What a server in the background prints after that is read, too, because the server would fail otherwise.
+    void whenRead(child).then(exitCode =>
+      resolve({ stdout: keepEnd(output.stdout), stderr: keepEnd(output.stderr), exitCode }),
+    )
   })
   return {
     done,

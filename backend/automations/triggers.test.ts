@@ -112,7 +112,7 @@ it('starts a schedule again only when its last run has ended', () => {
   vi.advanceTimersByTime(10 * 60_000)
   expect(names()).toEqual(['half', 'often'])
 })
-it('makes up once for what was missed while Orvo was closed, and not for what has run', () => {
+it('starts an automation once that was due while Orvo was closed, unless it has run since', () => {
   open('a').close()
   vi.setSystemTime(at('09:00:30'))
   open('a').close()
@@ -125,7 +125,7 @@ it('makes up once for what was missed while Orvo was closed, and not for what ha
   open('c')
   expect(names().slice(4)).toEqual(['nine', 'half', 'often'])
 })
-it("doesn't make up at the next start for a time at which the last run still went on", () => {
+it("doesn't start an automation again that was due while its last run still worked", () => {
   automations = [schedule('often', '*/10 * * * *')]
   const triggers = open('a')
   busy.add('often')

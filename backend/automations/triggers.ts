@@ -144,8 +144,8 @@ export class Triggers {
     this.timer.unref()
   }
   /**
-   * Starts automations whose time has come, or had come while Orvo was closed. If one was missed several times, it is started once.
-   * Also called before automations are changed, so that a new schedule isn't taken for a missed one.
+   * Starts automations that are due, or were while Orvo was closed. An automation that was due several times is started once. Also
+   * called before automations are changed, because a new schedule would otherwise also apply to the time before.
    */
   runDue(): void {
     if (!this.isStarted) return
@@ -172,14 +172,14 @@ export class Triggers {
       const due = findDueRun(String(data.cron), since, now)
       if (!due) return null
       wasDue = true
-      // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
+      // Skips a start while the last run still works. Runs that take longer than the schedule's interval would pile up otherwise.
       if (this.known.isBusy(automation.id, id)) return null
       // As when summer time ends, only schedules for certain hours leave out the times that come again.
       const isRepeated = due.getTime() <= this.repeatedUntil && parseCron(String(data.cron)).hours
       if (isRepeated && this.known.hasRunSince(automation.id, id, due.getTime())) return null
       return { schedule: { dueAt: due.toISOString() } }
     })
-    // Until the next one is due, the stored time needs no change.
+    // The time of the last check only has to be stored when an automation was due.
     if (wasDue) this.keepChecked()
   }
 

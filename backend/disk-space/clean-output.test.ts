@@ -205,7 +205,7 @@ describe('leaves', () => {
     expect(holder?.kind ?? null).toBe(isKept ? 'guard' : null)
     expect(existsSync(at('node_modules'))).toBe(isKept)
   })
-  test('a protected file among the packages of a worktree that would go as a whole', async () => {
+  test('a worktree whose installed packages contain a protected file', async () => {
     put(at('package-lock.json'))
     put(at('node_modules/.env'))
     expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toContain(

@@ -235,7 +235,7 @@ export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   return { holder: null, ...(hadToUnlock && { fallback: 'chmod' }) }
 }
 
-/** Finds a protected file among the installed packages of a worktree that is to be removed. */
+/** Finds a file that matches `protect` among the installed packages of a worktree that is to be removed. */
 export async function findProtectedOutput({
   path,
   protect,

@@ -39,7 +39,7 @@ const OWN_FILES = {
   reason: 'It may hold files that no build makes again',
   consequence: 'Files that you put there are lost.',
 }
-/** Kinds of build output that may hold more than a build makes, and what the person is told about them. */
+/** Kinds of build output that may also contain the person's own files, with the warning for each. */
 const SENSITIVE = new Map<string | null, DiskSensitivity>([
   [
     'pythonVenv',

@@ -83,7 +83,7 @@ export class DiskSweeper {
     if (!this.isWanted() || !diskSpaceSweeper || tier === 'ok') return { atMs: null, tier }
     return { atMs: Math.max(this.lastCheckAt + this.interval, this.postponedUntil), tier }
   }
-  /** Nothing is deleted during this time. A sweep that is running now stops before its next folder. */
+  /** Pauses the automatic clean-up. A running clean-up stops before its next folder. */
   postpone(minutes: number): void {
     this.postponedUntil = Date.now() + minutes * MINUTE
   }

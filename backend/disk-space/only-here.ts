@@ -2,7 +2,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from '
 import { join } from 'node:path'
 import { readCopies } from '../git/worktrees/copy-untracked.ts'
 
-/** Folders for fetched packages, each with the lock files by which a package manager fetches the same packages again. */
+/** Folders of installed packages, each with the lock files from which the package manager can install them again. */
 const PACKAGES = new Map([
   [
     'node_modules',
@@ -22,8 +22,8 @@ const PACKAGES = new Map([
 ])
 
 /**
- * Tells if a path belongs to packages that a package manager fetches again. Nothing else that git ignores counts as replaceable: in
- * folders like `dist`, people also keep what no build makes. The path is relative to the checkout's root.
+ * Tells if a path is in a folder of packages that the package manager can install again. All other ignored files count as
+ * irreplaceable, because people also keep files of their own in folders like `dist`. The path is relative to the checkout's root.
  */
 export function isFetchedAgain(root: string, path: string): boolean {
   const names = path.split('/').filter(Boolean)
@@ -31,8 +31,8 @@ export function isFetchedAgain(root: string, path: string): boolean {
     locks.some(lock => existsSync(join(root, ...names.slice(0, depth), lock)))
   return names.some((name, at) => {
     const locks = PACKAGES.get(name)
-    // Only in a workspace of several Node.js packages, the lock file is in a folder further up. A `vendor` without a lock file beside
-    // it often has files that people have put there themselves.
+    // A workspace of several Node.js packages has its only lock file in a folder further up. For other package managers, the lock
+    // file has to be beside the folder: a `vendor` without one often contains people's own files.
     const first = name === 'node_modules' ? 0 : at
     return !!locks && names.slice(first, at + 1).some((_, index) => hasLock(first + index, locks))
   })
@@ -41,18 +41,18 @@ export function isFetchedAgain(root: string, path: string): boolean {
 /** Limits for comparing an ignored folder with the project's copy. A larger folder counts as existing only here. */
 const MAX_FILES = 2000
 const MAX_BYTES = 64 * 1024 * 1024
-/** A folder with more files of its own is named, not its files. */
+/** Number of files that exist only here above which their folder is listed instead. */
 const MAX_NAMED = 3
 
 export interface IgnoredPlace {
-  /** Current folder of the worktree's files. It was renamed if the removal has begun. */
+  /** Current folder of the worktree's files. The removal renames it first. */
   place: string
   gitDir: string
   projectRoot: string
 }
 /**
- * Lists those of a worktree's ignored files that would be lost with it. Files that are the same in the project's folder aren't, nor
- * copies that Orvo made when it created the worktree, unless they were changed.
+ * Lists the ignored files of a worktree that would be lost with it. Files that are the same in the project's folder are left out,
+ * and so are unchanged copies that Orvo made when it created the worktree.
  */
 export function listOnlyHere(
   { place, gitDir, projectRoot }: IgnoredPlace,
@@ -64,7 +64,7 @@ export function listOnlyHere(
   function isInProject(path: string): boolean {
     const [own, other] = [place, projectRoot].map(root => join(root, path)) as [string, string]
     const [file, copy] = [own, other].map(name => lstatSync(name, { throwIfNoEntry: false }))
-    // A name that isn't UTF-8 can't be found as text.
+    // A file whose name isn't UTF-8 can't be opened by its text, so it counts as existing only here.
     if (!file) return !path.includes('\uFFFD')
     if (file.isSymbolicLink()) return !!copy?.isSymbolicLink() && readlinkSync(own) === readlinkSync(other)
     // Pipes and sockets hold no data, nor do empty files.

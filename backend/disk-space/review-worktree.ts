@@ -23,7 +23,7 @@ export async function reviewWorktree({
   const count = (range: string) =>
     runGit(path, ['rev-list', '--count', range, '--']).then(Number, () => undefined)
   const [ahead, behind] = target ? [await count(`${target}..HEAD`), await count(`HEAD..${target}`)] : []
-  // If the target branch can't be found, nobody knows if anything was merged. So it counts as not merged.
+  // Without its target branch, the worktree counts as not merged.
   const head = ahead === undefined ? null : await requireCommit(path, 'HEAD')
   const left = head && (await findArrival({ cwd, head, target: targetBranch })).left
   const listed = left ? left.slice(0, SHOWN) : []

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import { commitPlace } from '@shared/remote-places.ts'
-import { whileStoppable } from './remote-stops.ts'
+import { whenStopped, whileStoppable } from './remote-stops.ts'
 import { findRepository } from './repository.ts'
 import { endRemoteCalls } from './run-git.ts'
 
@@ -9,21 +9,22 @@ const last = new Map<string, Promise<unknown>>()
 /**
  * Runs changes (commits, merges, staging) of the same checkout one after the other: two at once would find git's index locked, or
  * undo each other. Other checkouts of the repository aren't held up, because a commit hook may take minutes. Never call a remote
- * in here: a slow network would keep even staging a file waiting.
+ * in here: a slow network would keep even staging a file waiting. A change that is stopped while it waits for its turn never begins.
  */
 export async function runAlone<T>(folders: string | readonly string[], change: () => Promise<T>): Promise<T> {
   const asked = [folders].flat()
+  const stopped = whenStopped()
   const places = await Promise.all(
     asked.map(async cwd => (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd),
   )
   const keys = [...new Set(places)]
   const before = Promise.allSettled(keys.map(key => last.get(key) ?? Promise.resolve()))
-  const run = before.then(() => whileStoppable(asked.map(commitPlace), change))
-  for (const key of keys) last.set(key, run)
-  const forget = () => {
-    for (const key of keys) if (last.get(key) === run) last.delete(key)
-  }
-  run.then(forget, forget)
+  const run = Promise.race([before, stopped]).then(() => whileStoppable(asked.map(commitPlace), change))
+  const all = Promise.allSettled([before, run])
+  for (const key of keys) last.set(key, all)
+  void all.then(() => {
+    for (const key of keys) if (last.get(key) === all) last.delete(key)
+  })
   return await run
 }
 

@@ -1,7 +1,7 @@
 import { findCommit } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 
-/** Returns the name for a new branch, with a number appended if it is taken. */
+/** Returns a free name for a new branch: the given one, with a number appended if it is taken. */
 export async function findFreeBranch(cwd: string, name: string): Promise<string> {
   await runGit(cwd, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
     throw new GitError(`“${name}” can't be the name of a branch. Check the branch prefix in the settings.`)

@@ -15,7 +15,7 @@ interface InFolder {
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
-  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is staged. */
+  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is done. */
   shown?: Readonly<Record<string, string>>
 }
 interface OnePath extends SomeChanges {
@@ -51,14 +51,18 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
-/** Refuses to stage lines that the diff didn't show, because an agent or a hook has written them since. */
-async function requireShown(root: string, paths: readonly string[], shown: Which['shown']): Promise<void> {
-  for (const path of paths)
+/** Refuses a change of lines that the diff didn't show, because an agent or a hook has written them since. */
+export async function requireShown(
+  root: string,
+  changes: readonly Pick<StatusEntry, 'path'>[],
+  shown: Which['shown'],
+): Promise<void> {
+  for (const { path } of changes)
     if (shown?.[path] !== undefined && !(await isStillAs(join(root, path), shown[path])))
-      throw new GitError(`${path} has changed since it was shown. Look at it again.`)
+      throw new GitError(`${path} has changed since it was shown. Look at it again.`, 'unfinished')
 }
 
-/** Returns the submodules that were left out of "Stage all", because they only stayed behind. */
+/** Stages changes. "Stage all" leaves out submodules that are only outdated, and returns these. */
 async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<string[]> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
@@ -68,8 +72,9 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
   const behind: string[] = []
   for (const { path, isRepository, unstagedKind } of which.place === null ? changes : [])
     if (isRepository && unstagedKind === 'modified' && (await isLeftBehind(root, path))) behind.push(path)
-  const paths = changes.flatMap(({ path }) => (behind.includes(path) ? [] : path))
-  await requireShown(root, paths, which.shown)
+  const meant = changes.filter(({ path }) => !behind.includes(path))
+  await requireShown(root, meant, which.shown)
+  const paths = meant.map(({ path }) => path)
   if (paths.length) await runGit(root, ['add', '--all', ...LISTED], listPaths(paths))
   return behind
 }
@@ -87,6 +92,7 @@ async function discard({ root }: Repository, which: Which): Promise<void> {
   const changes = found.filter(({ isRepository }) => !isRepository)
   if (which.place !== null && found.length && !changes.length)
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
+  await requireShown(root, changes, which.shown)
   // A file whose move isn't staged is a new file, and its former path is a deleted one.
   const isNew = ({ unstagedKind }: StatusEntry) => ['untracked', 'renamed', 'copied'].includes(unstagedKind!)
   const added = new Set(changes.filter(isNew).map(({ path }) => path))
@@ -182,7 +188,7 @@ export interface CommitChanges extends SomeChanges {
   autoStageAll: boolean
   branch?: string | null
 }
-/** Returns the submodules that were left out, because they only stayed behind when their repository was moved. */
+/** Commits changes. Returns the submodules that were left out, because they are only outdated. */
 export async function commitChanges(request: CommitChanges): Promise<string[]> {
   const { cwd, message, noVerify, autoStageAll, branch, only, shown } = request
   const { root } = await requireRepository(cwd)
@@ -198,6 +204,12 @@ export async function commitChanges(request: CommitChanges): Promise<string[]> {
   const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)
   if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
+  // An agent may have staged new lines since. Where a file has unstaged changes as well, the disk doesn't tell what is staged.
+  await requireShown(
+    root,
+    staged.filter(({ unstagedKind }) => !unstagedKind),
+    shown,
+  )
   const stagesAll = autoStageAll && !hasStaged
   const behind = stagesAll ? await stage({ root }, { place: null, only, shown }) : []
   if (behind.length && behind.length === entries.length) throw new GitError(describeLeftBehind(behind))

@@ -81,7 +81,7 @@ test('conflicts that git resolves as before wait for the person to continue', as
   await expect(pull).rejects.toMatchObject({ reason: 'conflicts' })
 })
 
-test('a rebase with an edit that is not staged names the file, and goes on once it is', async () => {
+test('a rebase names a file with unstaged changes, and continues once they are staged', async () => {
   repo.write('other', 'one\n')
   repo.write('file', 'base\n')
   const base = repo.commit('base')

@@ -9,7 +9,7 @@ import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from
 import { type GitLogin, isRefused } from './remote-logins.ts'
 import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
-import { stopAtRemote } from './remote-stops.ts'
+import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import { describeLeftBehind } from './submodules.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
@@ -93,7 +93,7 @@ export function createGitService(
       return await gitClient.run(name, request)
     } catch (error) {
       const logins = isRefused(error as Error) ? await findLogins(request.cwd) : []
-      if (!logins.length) throw error
+      if (!logins.length || remoteStop.getStore()?.aborted) throw error
       const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
       return await gitClient.run(name, withThem)
     }

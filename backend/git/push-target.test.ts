@@ -68,7 +68,7 @@ test.each(['HEAD:refs/for/main', 'refs/heads/*:refs/for/*'])(
 )
 
 test.each([
-  // The command line client of GitHub writes these for a pull request that its author doesn't let others change.
+  // GitHub's command line client writes these settings for a pull request whose author doesn't allow pushes of others.
   ['origin', 'refs/pull/7/head', 'branch.fix.pushRemote'],
   ['origin', 'refs/pull/7/head', 'remote.pushDefault'],
   ['https://forge.test/ann', 'refs/heads/develop', 'remote.pushDefault'],

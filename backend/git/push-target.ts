@@ -39,17 +39,18 @@ async function readSettings(root: string, branch: string) {
 }
 
 /**
- * Finds where a branch goes when it is pushed. Every push, and every text that names its destination, asks this function, so that
- * none says one thing and does another. A branch that follows somebody's pull request goes to the branch of that one, or nowhere.
- * Any other follows git's settings. Where `git push` would refuse because a branch has no upstream yet, or one of another name, it
- * is a new branch: `fix`, made from `upstream/main`, becomes `fix` at the main remote.
+ * Finds the remote branch to which a branch is pushed. Every push, and every text that names its destination, asks this function,
+ * so that the text is always true. A branch that was checked out from a pull request is pushed to that pull request's branch, or
+ * not at all. Any other branch follows git's settings. `git push` would refuse a branch without an upstream, or with an upstream of
+ * another name. Such a branch is published as a new one: `fix`, created from `upstream/main`, becomes `fix` at the main remote.
  */
 export async function findPushTarget(root: string, branch: string): Promise<PushTarget> {
   const own = `refs/heads/${branch}`
   const { followed, merge, ownPushRemote, pushRemote, isRemote, refForAll } = await readSettings(root, branch)
   const isForgeRef = !!merge && !merge.startsWith('refs/heads/')
   if (isForgeRef || (followed && merge && !isRemote(followed))) {
-    // Settings for other branches don't count here: they would publish somebody's unmerged commits in another repository.
+    // Other push remotes in the settings are ignored here, because they would publish somebody else's unmerged commits in another
+    // repository.
     if (!isForgeRef && (merge === own || ownPushRemote === followed))
       return { remote: followed!, ref: merge, tracked: null, isNew: false }
     throw new GitError(
@@ -62,7 +63,7 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
   )
     .trimEnd()
     .split('\0')
-  // With `push.default=upstream`, git would add the commits of a new branch to the one from which it was made.
+  // With `push.default=upstream`, git would push the commits of a new branch to the branch from which it was created.
   const isBase = tracked === upstream && merge !== own && !remoteRef
   if (tracked?.startsWith('refs/remotes/') && !isBase)
     return {
@@ -95,8 +96,8 @@ export async function findPullPush(root: string, branch: string): Promise<PullRe
   const target = await findPushTarget(root, branch).catch(() => null)
   if (!target) return 'blocked'
   if (target.tracked) return null
-  // The pull request of a remote's own branch is followed by its address, too, if the local branch has another name. Command line
-  // tools may write that address in another form than the remote's.
+  // A branch may name a known remote by its address, for example if it has another name than the pull request's branch. Command
+  // line tools may write that address in another form than the remote's.
   const remotes = [...(await runGit(root, ['remote', '--verbose'])).matchAll(/^(\S+)\t(.+) \(/gm)]
   const isKnown = ([, name, url]: string[]) => name === target.remote || isSameAddress(url!, target.remote)
   return remotes.some(isKnown) ? 'upstream' : 'fork'

@@ -8,13 +8,13 @@ import { readPushOptions } from './submodules.ts'
 import { droppedError, findDropped, findTakenBack, takenBackError } from './taken-back.ts'
 
 /**
- * Matches the answers of forges to somebody without the right to push to a repository. The rules of a branch are left out: there,
- * the forge refuses only a part of what git sent, and git adds that it "failed to push some refs".
+ * Matches a forge's refusal because the person has no right to push to the repository. Refusals because of a branch's rules are
+ * excluded: the forge then refuses only a part of the push, and git adds "failed to push some refs".
  */
 const NO_RIGHT =
   /^(?![^]*failed to push some refs)[^]*(\b403\b|Permission to .+ denied|not allowed to push|not authorized to write)/i
 
-/** Makes a remote the one to which branches are pushed, such as a fork if its original is called "origin". */
+/** Sets the remote to which all branches are pushed, such as a fork if the original repository is called "origin". */
 export async function setPushRemote({ cwd, remote }: { cwd: string; remote: string }): Promise<null> {
   const { root } = await requireRepository(cwd)
   await runGit(root, ['config', 'remote.pushDefault', await requireRemote(root, remote)])
@@ -36,7 +36,7 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
     const { message, output } = error as GitError
     const others = NO_RIGHT.test(output) ? (await listRemotes(root)).filter(name => name !== remote) : []
     if (tracked && others.length) {
-      // The forge's own words name the account that git has used.
+      // The forge's message names the account that git has used.
       const why = /^(?:remote|ERROR): (.+?)\.?$/m.exec(output)?.[1] ?? message
       throw new GitError(
         `You can't push to ${remote}: ${why}. If ${others.join(' or ')} is your fork, push there.`,

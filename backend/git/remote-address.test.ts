@@ -15,7 +15,7 @@ test.each([
     'org/project/_git/app',
   ],
 ])('reads the address %s', (url, host, path) => {
-  expect(parseRemoteUrl(url)).toEqual({ host, path })
+  expect(parseRemoteUrl(url)).toEqual({ host, path, isWeb: url.startsWith('http') })
 })
 test.each(['/srv/git/app.git', '../app', 'file:///srv/app.git', ''])('%j belongs to no forge', url => {
   expect(parseRemoteUrl(url)).toBeNull()

@@ -1,4 +1,4 @@
-/** Hosts that are only used by git, each with the host of the forge's website. */
+/** Hosts that only answer git, each with the host of the forge's website. */
 const ALIASES: Record<string, string> = {
   'ssh.github.com': 'github.com',
   'altssh.gitlab.com': 'gitlab.com',
@@ -12,23 +12,29 @@ export interface RemoteAddress {
   host: string
   /** Path of the repository, without ".git". */
   path: string
+  /** False for SSH, whose addresses have neither the port nor the path of the forge's website. */
+  isWeb: boolean
 }
 /** Reads a remote's address in any of git's forms: `https://host/path.git`, `ssh://git@host:port/path` or `git@host:path`. */
 export function parseRemoteUrl(url: string): RemoteAddress | null {
   const short = /^(?:[^@/\s]+@)?([^:/\s]+):(?!\/\/)(.+)$/.exec(url)
   const parsed = !short && URL.canParse(url) ? new URL(url) : null
   if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
-  // The port of an SSH address is left out, because the website has another.
-  const host = short ? short[1]! : /^https?:$/.test(parsed!.protocol) ? parsed!.host : parsed!.hostname
+  const isWeb = !!parsed && /^https?:$/.test(parsed.protocol)
+  const host = short ? short[1]! : isWeb ? parsed.host : parsed!.hostname
   const path = decode(short ? short[2]! : parsed!.pathname)
     .replace(/^\/+|\/+$/g, '')
     .replace(/\.git$/, '')
   const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
-  // Organizations at Azure DevOps once had hosts of their own, which still work.
+  // Azure DevOps once gave each organization a host of its own, and these addresses still work.
   const organization = /^([\w-]+)\.visualstudio\.com$/.exec(known)?.[1]
   if (organization && path)
-    return { host: 'dev.azure.com', path: `${organization}/${path.replace(/^DefaultCollection\//, '')}` }
-  return host && path ? { host: known, path } : null
+    return {
+      host: 'dev.azure.com',
+      path: `${organization}/${path.replace(/^DefaultCollection\//, '')}`,
+      isWeb,
+    }
+  return host && path ? { host: known, path, isWeb } : null
 }
 function decode(path: string): string {
   try {

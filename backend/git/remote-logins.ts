@@ -4,7 +4,7 @@ import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
 
 /** The token of a forge account. Git sends it only to that forge. */
 export interface GitLogin {
-  /** Scheme and host of the forge's address. */
+  /** Address of the forge's website. */
   origin: string
   username: string
   token: string

@@ -4,8 +4,9 @@ import { GitError, runGit } from './run-git.ts'
 /** Options for git commands that call a remote. */
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
 /**
- * Environment in which git and ssh fail in place of asking for a login or a passphrase. Commands that nobody started would open a
- * window for it that nobody expects. With "force", ssh doesn't ask in a terminal either, but only by the program that isn't there.
+ * Environment in which git and ssh fail where they would ask for a login or a passphrase. Orvo also runs git commands in the
+ * background, and a dialog would then appear out of nowhere. With "force", ssh doesn't ask in a terminal either, but uses
+ * SSH_ASKPASS, which is empty.
  */
 export const WITHOUT_QUESTIONS = {
   GIT_ASKPASS: '',

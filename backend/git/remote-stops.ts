@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { KnownError } from '@shared/errors.ts'
 
 /**
  * Signal that stops the git commands of a request when the person cancels it. They may wait for a remote that never answers, or
@@ -6,6 +7,16 @@ import { AsyncLocalStorage } from 'node:async_hooks'
  */
 export const remoteStop = new AsyncLocalStorage<AbortSignal>()
 const stops = new Map<string, Set<AbortController>>()
+
+/** Rejects when the request that runs now is stopped. Never settles in one that began after the stop, because it cleans up. */
+export function whenStopped(): Promise<never> {
+  const stopped = new Promise<never>((_, reject) => {
+    const stop = () => reject(new KnownError('It was stopped.', 'stopped'))
+    remoteStop.getStore()?.addEventListener('abort', stop, { once: true })
+  })
+  stopped.catch(() => {})
+  return stopped
+}
 
 export async function whileStoppable<T>(
   places: string | readonly string[],

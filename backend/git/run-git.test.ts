@@ -34,7 +34,7 @@ test('a remote that needs a login gives an error, not a prompt', async () => {
   server.close()
 })
 
-test('a fetch that nobody started asks for no passphrase', async () => {
+test('an automatic fetch asks for no passphrase', async () => {
   const script = (name: string, text: string) => {
     writeFileSync(join(repo.folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
     return join(repo.folder, name)

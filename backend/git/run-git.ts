@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type FailureReason, KnownError, UNTRUSTED } from '@shared/errors.ts'
 import { personEnvironment } from '@system/person-environment.ts'
-import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
+import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { findFolderFault } from '../explain-folder.ts'
@@ -13,7 +13,7 @@ import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
-import { isTrusted, isTrustedGitDir } from './trust.ts'
+import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -252,8 +252,6 @@ const LOOK_MS = 200
 /** Git's messages when it fails while it writes files. Whatever it refuses, it refuses before it writes any. */
 export const WAS_WRITING =
   /^(fatal|error|warning): (unable to (create|read|write|unlink) |cannot create directory |.+ smudge filter .+ failed$)/m
-/** How long output is still read after git has exited. */
-const LAST_WORDS_MS = 300
 /**
  * Tells if git is writing files right now. Killing it would leave old and new files mixed. The sign is the index's lock, except
  * for `commit --only`, which holds the lock while its hooks run.
@@ -305,11 +303,9 @@ function execWithHooks(
     ended(error, Buffer.concat(stdout), Buffer.concat(stderr))
   }
   child.once('error', finish)
-  const finishWith = (code: number | null) =>
-    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why))
-  child.once('close', finishWith)
-  // Doesn't wait for "close" alone: a process started by git may keep the output open, and "close" would come hours later.
-  child.once('exit', code => setTimeout(() => setImmediate(finishWith, code), LAST_WORDS_MS))
+  void whenRead(child).then(code =>
+    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why)),
+  )
   return child
 }
 
@@ -364,7 +360,7 @@ async function startGit(
 export async function requireTrust(cwd: string, gitDir?: string): Promise<void> {
   await whenAnswering(cwd)
   if (gitDir ? isTrustedGitDir(gitDir) : isTrusted(cwd)) return
-  throw new GitError(UNTRUSTED, 'untrusted')
+  throw new GitError(findWorktreeLoss(cwd) ?? UNTRUSTED, 'untrusted')
 }
 
 /** Commands that create a repository. They don't read the settings of one around the folder. */

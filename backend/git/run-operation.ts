@@ -174,7 +174,7 @@ async function goOn(repository: Repository, kind: GitOperation['kind']): Promise
   const command = COMMANDS[kind]
   if (kind === 'rebase') {
     await requireNoNewMessages(gitDir)
-    // Git refuses that, too, but speaks of conflicts.
+    // Git refuses unstaged changes, too, but its message wrongly names conflicts as the reason.
     const unstaged = await runGit(root, ['diff', '--name-only', '--ignore-submodules', '-z'])
     const [file, ...others] = unstaged.split('\0').filter(Boolean)
     if (file)

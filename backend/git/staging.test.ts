@@ -6,7 +6,8 @@ import { isRunning } from '@system/processes.ts'
 import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
-import { stopAtRemote } from './remote-stops.ts'
+import { runAlone } from './alone.ts'
+import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
 
@@ -47,6 +48,29 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
     'b\n',
   ])
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
+})
+
+test('a change that is stopped while it waits for its turn never begins, and the next one still waits', async () => {
+  const done: string[] = []
+  let begin = () => {}
+  let end = () => {}
+  const begun = new Promise<void>(resolve => (begin = resolve))
+  const ended = new Promise<void>(resolve => (end = resolve))
+  const first = runAlone(cwd, async () => {
+    begin()
+    await ended
+    done.push('first')
+  })
+  await begun
+  const stop = new AbortController()
+  const second = remoteStop.run(stop.signal, () => runAlone(cwd, async () => done.push('second')))
+  stop.abort()
+  await expect(second).rejects.toThrow('It was stopped.')
+  const third = runAlone(cwd, async () => done.push('third'))
+  await readWorktree({ cwd })
+  end()
+  await Promise.all([first, third])
+  expect(done).toEqual(['first', 'third'])
 })
 
 test('discarding everything keeps ignored and staged files and nested repositories', async () => {
@@ -112,7 +136,7 @@ test('discarding a folder or link that replaced another never reaches beyond the
   expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
 })
 
-test('lines written after the person looked are neither staged nor committed, but a file written anew as it was is', async () => {
+test("changes that the person hasn't seen are neither staged, committed nor discarded, but a file written again with the same text is", async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'shown\n')
@@ -121,13 +145,19 @@ test('lines written after the person looked are neither staged nor committed, bu
   const shown = Object.fromEntries(unstaged.map(({ path, fileKey }) => [path, fileKey]))
   repo.write('file', 'later\n')
   const commit = { cwd, message: 'Seen', noVerify: false, autoStageAll: true, shown }
-  for (const refused of [
-    gitChanges.stagePath({ cwd, path: 'file', shown }),
-    gitChanges.stageAll({ cwd, shown }),
-    gitChanges.commitChanges(commit),
+  for (const change of [
+    () => gitChanges.stagePath({ cwd, path: 'file', shown }),
+    () => gitChanges.stageAll({ cwd, shown }),
+    () => gitChanges.commitChanges(commit),
+    () => gitChanges.discardPath({ cwd, path: 'file', shown }),
+    () => gitChanges.discardAll({ cwd, shown }),
   ])
-    await expect(refused).rejects.toThrow('file has changed since it was shown')
+    await expect(change()).rejects.toThrow('file has changed since it was shown')
   expect(status()).toEqual([' M file', '?? new'])
+  repo.git('add', 'file')
+  const staged = gitChanges.commitChanges({ ...commit, autoStageAll: false })
+  await expect(staged).rejects.toThrow('file has changed since it was shown')
+  repo.git('reset', '--quiet')
   repo.write('file', 'shown\n')
   await gitChanges.commitChanges(commit)
   expect(status()).toEqual([''])

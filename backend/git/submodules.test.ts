@@ -25,11 +25,11 @@ afterEach(async () => {
 const commit = () => commitChanges({ cwd: repo.cwd, message: 'mine', noVerify: false, autoStageAll: true })
 const committed = () => repo.git('rev-parse', 'HEAD:lib').trim()
 
-test('"Commit all" leaves out a submodule that only a pull has left behind', async () => {
+test('"Commit all" leaves out a submodule that is only outdated after a pull', async () => {
   const older = committed()
   lib.write('a', 'b')
   const newer = lib.commit('newer').trim()
-  // Pulls a commit in which a colleague has updated the submodule.
+  // A pull brings a commit in which a colleague has updated the submodule.
   repo.git('switch', '-qc', 'theirs')
   repo.git('update-index', '--cacheinfo', `160000,${newer},lib`)
   repo.git('commit', '-qm', 'update lib')

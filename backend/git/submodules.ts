@@ -49,8 +49,8 @@ export async function withSubmodules<T>(root: string, move: () => Promise<T>): P
 }
 
 /**
- * Tells if a submodule only stayed behind when a pull or another checkout moved its repository. Some commit of the repository names
- * the submodule's present commit already, so that is no new work, and committing it would set the submodule back for everybody.
+ * Tells if a submodule is only outdated, because it wasn't updated after a pull or a checkout. Some commit of the outer repository
+ * already names the submodule's current commit then. Committing it again would set the submodule back for everybody.
  */
 export async function isLeftBehind(root: string, path: string): Promise<boolean> {
   const here = await findCommit(join(root, path), 'HEAD').catch(() => null)
@@ -63,8 +63,8 @@ export const describeLeftBehind = (paths: readonly string[]): string =>
   `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update. To set it back all the same, stage it by itself.`
 
 /**
- * Returns the options by which a push checks that the commits of submodules are published, or publishes them, if the person's settings
- * say so. `runGit` itself overrides those settings.
+ * Returns the push options for submodules by the person's settings: git then checks that their commits are published, or publishes
+ * them. `runGit` itself overrides these settings.
  */
 export async function readPushOptions(root: string): Promise<string[]> {
   const names = '^(push\\.recursesubmodules|submodule\\.recurse)$'
@@ -73,7 +73,7 @@ export async function readPushOptions(root: string): Promise<string[]> {
   if (!name) return []
   const isGeneral = name === 'submodule.recurse'
   if (isGeneral && !(await isWanted(root))) return []
-  // Git will run in the submodules, so none may be a repository that came from elsewhere.
+  // Git runs in each submodule during such a push, so the person has to trust all of them.
   const listed = (await runGit(root, ['ls-files', '--stage', '-z'])).split('\0')
   for (const entry of listed) {
     const [, path] = /^160000 [^\t]*\t(.*)$/s.exec(entry) ?? []

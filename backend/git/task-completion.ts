@@ -87,7 +87,7 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
 
 interface BroughtWork {
   mode: MigrateWork['mode']
-  /** The commit after which the worktree's changes haven't arrived in the project's folder. */
+  /** Last commit of the worktree whose changes are in the project's folder already. */
   base: string
   /** The commit in the project's folder. */
   target: string
@@ -270,7 +270,7 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
 export async function hasWorkOf({ cwd, branch }: { cwd: string; branch: string }): Promise<boolean> {
   const target = await currentBranch(cwd)
   const head = branch === target ? null : await findCommit(cwd, `refs/heads/${branch}`)
-  // What was merged at a remote isn't in the folder until somebody pulls it.
+  // A merge at a remote reaches the project's folder only with a pull, so the target branch there has to be at that commit.
   return !head || (await findArrivedAt({ cwd, head, target })) === (await requireCommit(cwd, 'HEAD'))
 }
 

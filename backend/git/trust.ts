@@ -35,10 +35,15 @@ export function findCheckout(folder: string): Checkout | null {
   // A `.git` that leads nowhere stands for itself. The trust in it isn't for a folder that appears there later.
   return { link, gitDir: findGitDir(folder) ?? link }
 }
-/** Tells if a folder is in a worktree whose repository is gone, for example because the project was deleted and cloned again. */
-export function hasLostRepository(folder: string): boolean {
-  const { link, gitDir } = (existsSync(folder) && findCheckout(folder)) || {}
-  return link !== undefined && link === gitDir && !statSync(link).isDirectory()
+/**
+ * Explains why work can't go on in a worktree: its folder is gone, or only its repository, for example because the project was
+ * deleted and cloned again. Null if it can.
+ */
+export function findWorktreeLoss(folder: string): string | null {
+  if (!existsSync(folder)) return `The worktree ${folder} is gone.`
+  const { link, gitDir } = findCheckout(folder) ?? {}
+  const isLost = link !== undefined && link === gitDir && !statSync(link).isDirectory()
+  return isLost ? `The repository of the worktree ${folder} is gone. Its files are still there.` : null
 }
 /**
  * Returns the file whose existence records that the person trusts a git folder. `link` is the `.git` that leads there from
@@ -82,7 +87,7 @@ export function trustRepository(folder: string): void {
     writeFileSync(record, link)
   }
 }
-/** Tells if a folder belongs to a repository that the person trusted when the folder was at another place. A copy doesn't. */
+/** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
   const link = join(to, '.git')
   if (endsSearch(link)) return existsSync(recordOf(link, join(from, '.git')))

@@ -3,8 +3,8 @@ import { findCommit } from './repository.ts'
 import { runGit } from './run-git.ts'
 
 /**
- * Names those commits of a branch that no remote has, and on which the work in a checkout is based. Whoever publishes the work publishes
- * them as well. Null if there are none.
+ * Names the commits of a branch that the checkout's branch contains, but no remote has yet. A push of the checkout's branch would
+ * publish them as well. Null if there are none.
  */
 export async function describeUnpublished({
   cwd,

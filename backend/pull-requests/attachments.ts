@@ -3,7 +3,7 @@ import { type ForgeRef, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import { sendRequest } from '../network.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
-import { isLoopback, webBase } from './forges/http.ts'
+import { isBelow, isLoopback, webBase } from './forges/http.ts'
 import type { PullReader } from './pull-reader.ts'
 
 const MAX_BYTES = 25 * 1024 * 1024
@@ -36,8 +36,8 @@ const authorize = ({ forge }: ForgeRef, token: string): string =>
 /**
  * Downloads a file and follows redirects. The token is sent only to the forge itself, and redirects to this machine are refused.
  */
-async function fetchFile(start: URL, home: URL, authorization?: string): Promise<Fetched> {
-  const isOwn = (address: URL) => address.protocol === home.protocol && address.host === home.host
+async function fetchFile(start: URL, home: string, authorization?: string): Promise<Fetched> {
+  const isOwn = (address: URL) => isBelow(home, address.href)
   let address = start
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const response: Response = await sendRequest(address, {
@@ -70,9 +70,9 @@ export async function fetchAttachment(
   { cwd, url }: { cwd: string; url: string },
 ): Promise<{ contentType: string; dataBase64: string }> {
   const { repo } = await reader.require(cwd)
-  const home = new URL(webBase(repo))
+  const home = webBase(repo)
   const address = URL.canParse(url) ? new URL(url) : null
-  const isOwn = address?.origin === home.origin
+  const isOwn = address && isBelow(home, address.href)
   const isStored =
     isDefaultForgeRef(repo) && address?.protocol === 'https:' && GITHUB_HOSTS.includes(address.host)
   if (!address || (!isOwn && !isStored)) throw new Error('This picture lies outside of the forge.')
@@ -99,5 +99,5 @@ export async function fetchOwnerPicture(reader: PullReader, cwd: string): Promis
   const address = await place?.forge.ownerPicture(place.repo.repoFullName)
   if (!place || !address) return null
   // No token is sent, because pictures are on other hosts and need no login.
-  return (await fetchFile(new URL(address), new URL(webBase(place.repo)))).data
+  return (await fetchFile(new URL(address), webBase(place.repo))).data
 }

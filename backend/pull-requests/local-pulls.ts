@@ -118,11 +118,12 @@ export class LocalPulls {
     return { cwd, ...shas }
   }
 
-  /** Writes down in the repository what a forge has merged, so that it counts as merged before anybody has pulled it. */
+  /** Records in the repository that a forge has merged a pull request, so that its commits count as merged before the next pull. */
   noteMerged = (place: Place, number: number, facts: PullRequestFacts): void => {
     const { baseRef: branch, headSha } = facts.detail
     const note = (head: string) => pullClient.run('noteArrived', { cwd: place.repo.root, head, branch })
-    // The last commit may be a reviewer's, and has to be here to tell which of the worktree's commits it contains.
+    // Fetches the pull request's last commit, which may be a reviewer's. Git needs it to tell which of a worktree's commits it
+    // contains.
     this.fetch(place, number, facts)
       .then(
         range => note(range.headSha),

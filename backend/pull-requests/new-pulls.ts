@@ -42,13 +42,13 @@ export class NewPulls {
   }
 
   /**
-   * Refuses a pull request into a branch that the forge doesn't have. It would only refuse after the push, which publishes also those
-   * commits with which that branch began.
+   * Refuses a pull request into a branch that the forge doesn't have. The forge itself would refuse only after the push, which also
+   * publishes that branch's unpublished commits.
    */
   async requireBase({ cwd, repo }: Place, base: string, mayBeOld = false): Promise<void> {
     const login = await this.accounts.gitLogin(repo)
     const request = { cwd, remote: repo.remote, base, login, mayBeOld }
-    // Without an answer, the forge itself decides.
+    // If the remote doesn't answer, the forge decides later.
     if (await pullClient.run('hasBase', request).catch(() => true)) return
     throw new Error(
       `${repo.repoFullName} has no branch ${base}, so nothing can be merged into it there. Publish ${base} first.`,
@@ -137,7 +137,7 @@ export class NewPulls {
         .catch((error: Error) => {
           reviewerError = `Nobody was asked to review it: ${error.message}`
         })
-    // From now on, the work has arrived once it is in the branch that the pull request names.
+    // From now on, the worktree counts as merged once its commits are in the pull request's target branch.
     new LinkedWorktrees(this.backend).setTarget(cwd, base)
     const pullRequest = this.reader.toDetail(place, await this.reader.factsAnew(place, number))
     void this.reader.list(place, 'yours', true).catch(() => {})

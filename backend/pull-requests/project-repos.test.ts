@@ -1,12 +1,37 @@
 import { expect, test } from 'vitest'
-import { findOrigin, type ProjectRepo, siblingUrl } from './project-repos.ts'
+import { parseRemoteUrl } from '../git/remote-address.ts'
+import { findOrigin, findRepoOfRemote, type ProjectRepo, siblingUrl } from './project-repos.ts'
 
-test("a host is recognized as a forge by the person's accounts, as a public host, or by its name", () => {
-  const known = [{ forge: 'gitea' as const, instance: 'code.firm.test:3000' }]
-  expect(findOrigin('code.firm.test', known)?.forge).toBe('gitea')
-  expect(findOrigin('codeberg.org', [])?.forge).toBe('forgejo')
-  expect(findOrigin('gitlab.firm.test', [])).toEqual({ forge: 'gitlab', instance: 'gitlab.firm.test' })
-  expect(findOrigin('git.firm.test', [])).toBeNull()
+test.each([
+  ['git@code.firm.test:ann/app', 'gitea', 'code.firm.test:3000'],
+  ['https://firm.test/ann/app', 'gitea', 'firm.test'],
+  ['https://firm.test/git/ann/app', 'gitlab', 'firm.test/git'],
+  ['git@below.firm.test:ann/app', 'gitlab', 'below.firm.test/git'],
+  ['https://codeberg.org/ann/app', 'forgejo', 'codeberg.org'],
+  ['https://gitlab.firm.test/ann/app', 'gitlab', 'gitlab.firm.test'],
+  ['https://git.firm.test/ann/app', undefined, undefined],
+])(
+  "%s is at a forge of the person's accounts, a public one, or one with a telling name",
+  (url, ...expected) => {
+    const found = findOrigin(parseRemoteUrl(url)!, [
+      { forge: 'gitea', instance: 'code.firm.test:3000' },
+      { forge: 'gitea', instance: 'firm.test' },
+      { forge: 'gitlab', instance: 'firm.test/git' },
+      { forge: 'gitlab', instance: 'below.firm.test/git' },
+    ])
+    expect([found?.forge, found?.instance]).toEqual(expected)
+  },
+)
+
+test.each([
+  ['https://firm.test/git/team/sub/app.git', 'team/sub/app'],
+  ['https://firm.test/wiki/team/app.git', null],
+  // Over SSH, this is a group that is called like the path.
+  ['git@firm.test:git/app.git', 'git/app'],
+])('at a forge below a path, %s is the repository %s', (remote, expected) => {
+  const url = 'https://firm.test/git/team/app.git'
+  const repo = { forge: 'gitlab', instance: 'firm.test/git', url, remotes: [] as ProjectRepo['remotes'] }
+  expect(findRepoOfRemote(repo as ProjectRepo, remote)).toBe(expected)
 })
 
 test.each([

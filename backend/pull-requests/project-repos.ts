@@ -2,12 +2,14 @@ import {
   FORGE_KINDS,
   type ForgeKind,
   type ForgeRef,
+  findForgeAt,
   forgeDefaultHost,
   isSameForge,
+  pathAtForge,
 } from '@shared/forge-refs.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
-import { parseRemoteUrl } from '../git/remote-address.ts'
+import { parseRemoteUrl, type RemoteAddress } from '../git/remote-address.ts'
 import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
@@ -24,18 +26,28 @@ function guessForge(host: string): ForgeKind | null {
 
 const isPublicHost = (host: string) => FORGE_KINDS.some(forge => forgeDefaultHost(forge) === host)
 
-export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef | null {
+/** Finds the forge of a remote's address. */
+export function findOrigin(
+  { host, path, isWeb }: RemoteAddress,
+  known: readonly ForgeRef[],
+): ForgeRef | null {
   const stand = githubAddress()
   if (stand && new URL(stand).host === host) return { forge: 'github', instance: 'github.com' }
   const account =
-    known.find(({ instance }) => instance === host) ??
-    known.find(({ instance }) => instance.replace(/:\d+$/, '') === host)
+    (isWeb && findForgeAt(`${host}/${path}`, known)?.origin) ||
+    known.find(({ instance }) => instance === host) ||
+    known.find(({ instance }) => instance.replace(/(:\d+)?(\/.*)?$/, '') === host)
   if (account) return account
   const kind = FORGE_KINDS.find(forge => forgeDefaultHost(forge) === host) ?? guessForge(host)
   return kind ? { forge: kind, instance: host } : null
 }
 
-function repoPath({ forge }: ForgeRef, path: string): string | null {
+/** Returns the name of the repository at an address of the forge's host. Null if another program is there, or no repository. */
+function repoPath({ forge, instance }: ForgeRef, address: RemoteAddress): string | null {
+  // Uses the host as the forge's account has it, because the remote may name the same one without its port.
+  const [host] = instance.split('/')
+  const path = address.isWeb ? pathAtForge({ instance }, `${host}/${address.path}`) : address.path
+  if (!path) return null
   const segments = path.split('/')
   // Allows only plain names, because the path becomes a part of the forge's addresses.
   if (!segments.every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))) return null
@@ -113,13 +125,12 @@ export class ProjectRepos {
     const origins = isFamous ? [] : await this.origins()
     const places = read.remotes.flatMap(({ name, url, pushUrl }) => {
       const address = parseRemoteUrl(url)
-      const origin = address && findOrigin(address.host, origins)
-      const repoFullName = origin && repoPath(origin, address.path)
+      const origin = address && findOrigin(address, origins)
+      const repoFullName = origin && repoPath(origin, address)
       if (!repoFullName) return []
       // Many people forbid pushes to the original with an address that doesn't exist, such as "no_push".
       const pushed = parseRemoteUrl(pushUrl)
-      const pushRepoFullName =
-        (pushed?.host === address.host && repoPath(origin, pushed.path)) || repoFullName
+      const pushRepoFullName = (pushed?.host === address.host && repoPath(origin, pushed)) || repoFullName
       return [{ name, url, origin, repoFullName, pushRepoFullName }]
     })
     const { root, branch } = read
@@ -146,7 +157,7 @@ export function findRepoOfRemote({ url, remotes, ...origin }: ProjectRepo, remot
   const known = remotes.find(({ name }) => name === remote)
   const address = parseRemoteUrl(remote)
   if (known || address?.host !== parseRemoteUrl(url)?.host) return known?.pushRepoFullName ?? null
-  return address && repoPath(origin, address.path)
+  return address && repoPath(origin, address)
 }
 
 /** Returns the address of another repository at the same forge, in the same form as this one's. */

@@ -3,7 +3,7 @@ import type { ForgeTerminology } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import type { PullRequestFacts } from './forges/forge.ts'
 
-/** Whether the forge says that a pull request has conflicts. Some only say that it can't be merged now. */
+/** Whether a pull request certainly has conflicts. Some forges only report that it can't be merged now. */
 export const hasConflicts = ({ mergeable, mergeableState }: PullRequestFacts['detail']): boolean =>
   mergeableState === 'dirty' || (mergeable === false && mergeableState !== 'unmergeable')
 
@@ -36,6 +36,7 @@ export function listActions(
   const reason = isOpen ? blockedReason(facts, noun, remote) : null
   const isChecking = isOpen && !reason && (detail.mergeable === null || detail.mergeableState === 'unknown')
   const change = rights.update && isOpen
+  const mayReopen = rights.update && rights.reopen !== false
   const doubts = [
     summary.checks === 'pending' && ' Its checks are still running.',
     summary.checks === 'failing' && ' Not all of its checks have passed.',
@@ -71,11 +72,11 @@ export function listActions(
     canClose: change,
     closeConfirmation: {
       title: `Close ${name}?`,
-      description: 'Its changes are not merged. It can be reopened later.',
+      description: `Its changes are not merged. It ${mayReopen ? 'can' : "can't"} be reopened later.`,
       confirmLabel: 'Close',
       cancelLabel: 'Cancel',
       confirmColor: 'error',
     },
-    canReopen: rights.update && rights.reopen !== false && !isOpen && !summary.merged,
+    canReopen: mayReopen && !isOpen && !summary.merged,
   }
 }

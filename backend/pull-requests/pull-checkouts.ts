@@ -1,4 +1,3 @@
-import { KnownError } from '@shared/errors.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type {
   PullRequestCheckout,
@@ -9,7 +8,7 @@ import type {
 import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { pullClient } from './git/pull-client.ts'
-import { remoteStop, whileStoppable } from '../git/remote-stops.ts'
+import { whenStopped, whileStoppable } from '../git/remote-stops.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
@@ -61,13 +60,9 @@ export class PullCheckouts {
 
   /** Works like `branch`, but the person can stop it while the forge doesn't answer. Nothing is checked out then. */
   private async branchUntilStopped(of: OfPull): Promise<{ place: Place; pull: PullBranch }> {
-    return await whileStoppable(pullRequestPlace(of.cwd, pullRequestId(of)), async () => {
-      const signal = remoteStop.getStore()!
-      const stopped = new Promise<never>((_, reject) => {
-        signal.addEventListener('abort', () => reject(new KnownError('It was stopped.', 'stopped')))
-      })
-      return await Promise.race([this.branch(of), stopped])
-    })
+    return await whileStoppable(pullRequestPlace(of.cwd, pullRequestId(of)), () =>
+      Promise.race([this.branch(of), whenStopped()]),
+    )
   }
 
   async checkOut(of: OfPull): Promise<{ branch: string; headSha: string }> {

@@ -104,7 +104,7 @@ test('a long list stays complete when only its first page is read again, without
   expect(await count(true)).toBe(249)
 })
 
-test('a merge is told with the way to find out if its repository had another name', async () => {
+test('a merged pull request is reported with a way to check if its repository had another name', async () => {
   const addresses: Record<string, string> = {
     'acme/app': 'inc/app/1',
     'inc/app': 'inc/app/1',

@@ -104,7 +104,7 @@ export class PullReader {
   ) {}
 
   onMerged: PullListener['merged'] = () => {}
-  /** Called with every answer that says that a pull request is merged, also with the first one. */
+  /** Called for each response of the forge with a merged pull request, even if it was merged long ago. */
   noteMerged: (place: Place, number: number, facts: PullRequestFacts) => void = () => {}
   onReviewed: (place: Place, number: number) => void = () => {}
 
@@ -257,7 +257,7 @@ export class PullReader {
         this.backend.emit('git:pull-request', this.toDetail(place, kept))
         const { htmlUrl, merged } = kept.value.detail.summary
         if (!merged) return
-        // Asked under a former name, forges answer with the address under the new one.
+        // Forges also answer to a repository's former name, but with the address of the new one.
         this.onMerged(this.about(place, number), name =>
           place.forge.readFacts(name, number).then(
             ({ detail }) => htmlUrl !== '' && detail.summary.htmlUrl === htmlUrl,

@@ -31,7 +31,7 @@ const MAX_GREETING = 4096
  * can connect again.
  */
 const MAX_WAITING = 16 * 1024 * 1024
-/** How much of its long requests may be here while their last parts are still missing. */
+/** Limit for the parts of a device's long requests that are still incomplete. */
 const MAX_BEGUN = 64 * 1024 * 1024
 /** Memory that a message needs in addition to its text. */
 const OF_MESSAGE = 1024
@@ -165,9 +165,9 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     const request = 'part' in message ? join(message) : message
     if (request) await reply(request, client)
   }
-  /** Long requests of which a part has arrived. */
+  /** Incomplete long requests, by their ids. */
   const begun = new Map<number, string>()
-  /** Returns the request when its last part has arrived. */
+  /** Adds a part to a long request, and asks for the next one. Returns the request when it is complete. */
   function join({ id, part, isLast }: RemotePart): RemoteRequest | null {
     const text = (begun.get(id) ?? '') + part
     begun.delete(id)

@@ -71,7 +71,7 @@ export class KnownPlaces {
     }
     if (kind === 'worktree') {
       const path = worktreePathOfEnvId(value)
-      // The path of a worktree that no longer exists does no harm.
+      // A worktree that no longer exists gives access to nothing.
       return !path || (await isGone(path)) || (await this.isOpen(path))
     }
     // Pages send this setting along when they make a worktree. Only the computer itself can change it.

@@ -9,7 +9,7 @@ export interface Documents {
   list<T>(kind: string): T[]
   put(kind: string, id: string, body: unknown): void
   delete(kind: string, id: string): void
-  /** Drops what is kept in memory, because a transaction has failed or the records were changed by SQL. */
+  /** Clears the cache. Called after a transaction has failed, or SQL has changed the records directly. */
   forget(): void
 }
 

@@ -29,7 +29,7 @@ const WORKTREES = `
   UNION SELECT substr(body ->> '$.envId', 4) FROM task WHERE body ->> '$.envId' GLOB 'wt:*'
   UNION SELECT body ->> '$.cwd' FROM ai_summary WHERE body ->> '$.projectRootPath' IS NOT NULL`
 
-/** Changes all stored paths in folders that were moved. */
+/** Replaces the paths of moved folders in all stored records. */
 export function moveStoredFolders(
   { documents, sql }: Database,
   dataFolder: string,
@@ -48,11 +48,10 @@ export function moveStoredFolders(
 }
 
 /**
- * Earlier versions stored projects and worktrees as they were named, also through links. Their records get the real paths, by which
- * everything is compared now. That is done once for each project, as soon as its folder can be reached: later, another branch may
- * have a link there that leads elsewhere.
- *
- * Remove this file in January 2028. Whoever has started Orvo in the year before has real paths by then.
+ * Replaces stored paths of projects and worktrees by their real ones. Earlier versions also stored paths through links, but paths
+ * are compared by their real ones now. That happens once for each project, as soon as its folder can be reached, because a link in
+ * the path may lead elsewhere later. Remove this file in January 2028, when everybody who has started Orvo within a year has real
+ * paths.
  */
 export async function adoptRealPlaces(database: Database, dataFolder: string): Promise<void> {
   const { documents, sql } = database

@@ -1,7 +1,7 @@
 import { parsePlanText, workstreamText } from '@shared/tasks/plan-text.ts'
 import type { TaskEdit } from './task-records.ts'
 
-/** Stores a plan that the person has edited. Finished workstreams stay finished as long as the plan begins with them. */
+/** Stores a plan that the person has edited. Finished workstreams count as finished only up to the first new or changed one. */
 export function editPlan(edit: TaskEdit, taskId: string, text: string): void {
   const { plan, workflow } = edit.get(taskId)
   const { markdown, workstreams } = parsePlanText(text)

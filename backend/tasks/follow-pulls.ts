@@ -11,8 +11,8 @@ import { isAtWork } from './workflow/task-workflow.ts'
 export interface PullListener {
   opened: (cwd: string, pull: TaskPullRequestRef) => void
   /**
-   * Called when a pull request was merged. That can happen more than once for the same one. `isAlsoCalled` asks the forge if the
-   * pull request's repository is also known under another name, as after it was renamed.
+   * Called when a pull request was merged, sometimes more than once for the same one. `isAlsoCalled` asks the forge if the
+   * repository also has another name, because it may have been renamed.
    */
   merged: (pull: TaskPullRequestRef, isAlsoCalled: (repoFullName: string) => Promise<boolean>) => void
 }
@@ -29,9 +29,9 @@ export function followPulls(
   function completeMerged(pull: TaskPullRequestRef): void {
     for (const task of listTasks()) {
       const { pullRequests } = task
-      // If a task has several pull requests, it isn't completed, because others may still be open.
-      const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
-      if (!isIts || !isInReview(task)) continue
+      // A task with several pull requests isn't completed, because others may still be open.
+      const isOnlyPull = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
+      if (!isOnlyPull || !isInReview(task)) continue
       completion
         .complete(task.id, false)
         .catch(error => console.error('[tasks] a task could not follow its pull request:', error))

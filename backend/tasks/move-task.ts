@@ -34,7 +34,10 @@ export function putInStatus(
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 
-/** Returns the tasks that rest if this one moves to another column: the task itself and, if that rests, its open parts. */
+/**
+ * Returns the tasks whose agents have to stop if this task moves to another column: the task itself, and its open parts if they
+ * wait in that column.
+ */
 export function listResting(tasks: TaskEdit['tasks'], task: Task, status: string): Task[] {
   if (task.status === status) return []
   const isPart = (one: Task) => one.parentId === task.id && !!one.slice && isOpen(one)
@@ -46,7 +49,7 @@ export function moveAndReset(edit: TaskEdit, taskId: string, status: string, nei
   const [, ...parts] = listResting(edit.tasks, edit.get(taskId), status)
   putInStatus(edit, taskId, status, 'user', neighbours)
   if (from === status) return
-  // The parts go on when the whole task does, also those that were stopped with it.
+  // The parts also lose the state "stopped", so that they continue with the whole task.
   for (const part of parts)
     edit.update(part.id, {
       workflow: { ...part.workflow, state: 'idle', step: null, reason: null, error: null },

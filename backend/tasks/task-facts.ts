@@ -11,7 +11,9 @@ export const NO_FACTS: TaskFacts = {
   childFailed: false,
 }
 
-/** Tells if a part was stopped midway. Its half-finished files are in the folder that all parts share. */
+/**
+ * Tells if a part of a split task was stopped before it was done. Its half-finished files are in the folder that all parts share.
+ */
 const isHalfDone = ({ slice, status, workflow }: Task): boolean =>
   !!slice &&
   workflow.state === 'stopped' &&
@@ -30,11 +32,11 @@ export function withFacts(tasks: ReadonlyMap<string, Task>): Map<string, Task> {
     if (siblings) siblings.push(task)
     else children.set(task.parentId, [task])
   }
-  /** Returns the tasks for which a part of a split task has to wait, apart from those that the plan names. */
+  /** Returns the tasks that block a part of a split task, in addition to those in `blockedBy`. */
   function findHolders({ parentId, slice, workflow }: Task): string[] {
     const whole = slice && parentId ? tasks.get(parentId) : undefined
     if (!whole) return []
-    // The parts of a split task rest with it.
+    // The parts can't start while the whole task is in a column where nothing is implemented.
     if (isRestStatus(TASK_STATUSES, whole.status)) return [whole.id]
     if (workflow.threads.implementation.length) return []
     return children.get(whole.id)!.flatMap(part => (isHalfDone(part) ? part.id : []))

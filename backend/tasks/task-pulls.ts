@@ -13,7 +13,10 @@ function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
 export const isSamePull = (a: TaskPullRequestRef, b: TaskPullRequestRef) =>
   isSameForge(a, b) && a.number === b.number && a.repoFullName.toLowerCase() === b.repoFullName.toLowerCase()
 
-/** Lists other repositories of the same forge in which tasks are linked to a pull request with the same number. */
+/**
+ * Lists repositories that may be the pull request's under a former name: tasks are linked to a pull request with the same number
+ * there, at the same forge.
+ */
 export function listOtherNames(tasks: readonly Task[], pull: TaskPullRequestRef): Set<string> {
   const linked = tasks.flatMap(({ pullRequests }) => pullRequests ?? [])
   const others = linked.filter(

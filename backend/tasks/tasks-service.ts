@@ -41,7 +41,7 @@ interface TasksService extends Service {
   commitTrailerIn: (cwd: string) => string | null
   /** Returns a new folder for a task whose worktree is gone. Null if the task was deleted. */
   goOn: TaskPlaces['goOn']
-  /** Goes on with tasks that a spent budget has stopped. */
+  /** Continues tasks that were stopped because a budget was spent. */
   continuePaid: () => void
   leaveWorktree: (path: string, reason: string) => void
   noteMerged: (path: string) => void
@@ -117,7 +117,7 @@ export function createTasksService(
     return workflows
   }
 
-  // With other settings, tasks that wait may be able to go on.
+  // Changed settings may allow waiting tasks to continue.
   backend.onEvent('settings:changed', () => engine.lookEverywhere())
 
   const pulls = followPulls(records, completion)
@@ -208,7 +208,7 @@ export function createTasksService(
           if (task.status !== status) completion.requireNotCompleting(task)
           const listWorking = () =>
             listResting(records.tasksOf(task.projectId), records.get(taskId), status).filter(isAtWork)
-          // While one agent ends, another may begin on the next part.
+          // Repeated, because an agent may start on the next part while another one is being stopped.
           for (let working = listWorking(); working.length; working = listWorking()) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
             const end = Promise.all(working.map(({ id }) => engine.stop(id)))

@@ -61,7 +61,7 @@ test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody
   expect(await run('kill -TSTP 0; kill -TSTP 0; exit 3').exit).toBe(3)
 })
 
-test('a script that saves for long after Ctrl+C is asked to end only once, until the person no longer waits', async () => {
+test('a script may save for long after the first stop, and a second stop ends it', async () => {
   const start = async () => {
     const script = run(
       `exec "${process.execPath}" -e "let asked = 0

@@ -93,7 +93,7 @@ export class PseudoTerminal {
   private held = NOTHING
   private silentTries = 0
   private stopping: Promise<void> | undefined
-  /** Until when a program that was asked to end may take its time. */
+  /** Time up to which a program may save after it was asked to end. */
   private patientUntil = Infinity
 
   constructor(private readonly options: PseudoTerminalOptions) {
@@ -240,8 +240,8 @@ export class PseudoTerminal {
     return inFront.length ? inFront : held
   }
   /**
-   * Asks the program to end, and then ends what it has left in the terminal. A program that still runs after `patienceMs` is asked
-   * again, which ends many without saving, and then killed. A later call can shorten that time.
+   * Asks the program to end, and then ends the processes that remain in the terminal. After `patienceMs`, a program that still runs
+   * gets SIGTERM, which ends many without saving, and is then killed. A later call can shorten that time.
    */
   stop(patienceMs = SAVE_MS): Promise<void> {
     this.patientUntil = Math.min(this.patientUntil, performance.now() + patienceMs)

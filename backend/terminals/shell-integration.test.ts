@@ -131,7 +131,7 @@ test.each([
 })
 
 // A virtual environment of Python changes the prompt in this way, and changes it back when it is left.
-test('in fish, a function of the person may copy the prompt and add to it', async () => {
+test('in fish, the prompt is still recognized if a function of the person wraps it', async () => {
   if (!findProgram('fish')) return
   const { run, printed, told } = openShell('fish')
   await run('function fish_prompt; echo "<$status>"; end')
@@ -144,7 +144,7 @@ test('in fish, a function of the person may copy the prompt and add to it', asyn
   await expect.poll(printed).toMatch(/<1>[^<]*$/)
 })
 
-test('zsh reports its prompt although a hook of the person fails or is interrupted', async () => {
+test('zsh reports its prompt even if a hook of the person fails or is interrupted', async () => {
   if (!findProgram('zsh')) return
   const { run, printed, told, type } = openShell('zsh')
   await run('failing() { : ${gone:?is missing} }; precmd_functions=(failing $precmd_functions)')

@@ -192,7 +192,7 @@ precmd_functions=(__orvo_first $precmd_functions __orvo_last)
 (( $+functions[precmd] )) && functions[precmd]="{ __orvo_first } 2>/dev/null
 $functions[precmd]"
 add-zsh-hook preexec __orvo_preexec
-# After a hook that fails or is interrupted, zsh skips all others, but still begins to read a line.
+# After a hook that fails or is interrupted, zsh skips the remaining hooks, but still starts to read a line.
 __orvo_begin_line() {
   [[ "$CONTEXT" == start ]] || return 0
   [[ -n "$__orvo_told" ]] || { __orvo_first; __orvo_last; zle reset-prompt }
@@ -263,7 +263,7 @@ function __orvo_text
 end
 function __orvo_mark; printf '\\e]633;%s%s\\a' $__orvo_key "$argv[1]"; end
 function __orvo_before --on-event fish_preexec
-  # Commands find the person's own prompt. Virtual environments of Python copy it, and would copy the marks, too.
+  # While a command runs, fish_prompt is the person's own function. Python's virtual environments copy it, and would copy the marks, too.
   functions -e fish_prompt
   functions -c __orvo_theirs fish_prompt
   functions -e __orvo_theirs

@@ -409,7 +409,7 @@ export class TerminalSession {
     this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value))
   }
 
-  /** Follows folders that were moved. The shell itself goes on naming the old path until it changes its folder. */
+  /** Replaces the paths of moved folders. The shell itself reports its old path until it changes its folder. */
   followMoves(move: ReturnType<typeof moveRecords>): void {
     const { binding, cwd, liveCwd, told } = this
     Object.assign(this, move({ binding, cwd, liveCwd }))
@@ -484,10 +484,7 @@ export class TerminalSession {
     this.noteLeaving()
     return this.stop()
   }
-  /**
-   * Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs`, or else after a
-   * while, are killed.
-   */
+  /** Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs` are killed. */
   async stop(patienceMs?: number): Promise<void> {
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
@@ -498,13 +495,13 @@ export class TerminalSession {
     await exit
   }
   /**
-   * Lets a script take as long as it needs to save, because the person sees that and can end it at once. Shells and sign-ins get
-   * only a while: Ctrl+C may not end the program in them.
+   * Ends the program, and lets a script take as long as it needs to save: the person sees that it still runs, and can end it at
+   * once. Shells and sign-ins have a time limit, because Ctrl+C may not end the program in them.
    */
   stopPatiently(): Promise<void> {
     return this.stop(this.kind === 'shell' || this.isSignIn ? undefined : Infinity)
   }
-  /** Called when the person stops the program. The second time, it ends at once. */
+  /** Called when the person stops the program. A second call ends it at once. */
   stopOrEnd(): Promise<void> {
     return this.isStopping ? this.stop(0) : this.stopPatiently()
   }

@@ -486,7 +486,7 @@ test('the next shell starts in the last folder of the previous one, or in the pr
   expect(await cwd()).toBe(folder)
 })
 
-test('a shell in a folder that was renamed is known to be at its new place', async () => {
+test("a shell in a renamed folder is listed with the folder's new path", async () => {
   const [shop, store] = [join(folder, 'shop'), join(folder, 'store')]
   mkdirSync(shop)
   const drawn = countPrompts()
@@ -494,7 +494,7 @@ test('a shell in a folder that was renamed is known to be at its new place', asy
   await expect.poll(drawn).toBe(1)
   renameSync(shop, store)
   service.followMoves({ [shop]: store })
-  // Bash goes on naming the old folder.
+  // Bash still reports the old folder.
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
   await expect.poll(drawn).toBe(2)
   expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: store }])

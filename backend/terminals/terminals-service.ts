@@ -69,7 +69,7 @@ export function createTerminalsService(
    * while a command is running.
    */
   isUsedIn: (folder: string) => boolean
-  /** Follows folders that were moved. Programs that run there go on, and start in the new folder the next time. */
+  /** Replaces the paths of moved folders. Running programs continue, and use the new folder when they are started again. */
   followMoves: (moves: FolderMoves) => void
 } {
   const sessions = new Map<string, TerminalSession>()

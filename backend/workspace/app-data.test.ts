@@ -86,7 +86,7 @@ test("a database of a newer version isn't opened", () => {
   expect(() => open(migrations.slice(0, -1))).toThrow('newer version of Orvo')
 })
 
-test('projects whose folders have the same name are told apart, until only one of them is left', () => {
+test('projects with the same folder name are shown with their parent folders, until only one of them is left', () => {
   const database = open()
   const { documents } = database
   const add = (path: string) =>
@@ -94,7 +94,7 @@ test('projects whose folders have the same name are told apart, until only one o
   const names = () => listProjects(documents).map(({ name }) => name)
   for (const path of ['/home/kim/acme/web', '/home/kim/shop']) add(path)
   expect(names()).toEqual(['web', 'shop'])
-  // The page also has to learn the new name of the project that was there before.
+  // The page also needs the new name of the project that was added before.
   expect(add('/home/kim/zoo/web').projects.map(({ name }) => name)).toEqual(['acme/web', 'zoo/web'])
   add('/home/kim/old/zoo/web')
   add('/web')

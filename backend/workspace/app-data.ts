@@ -4,6 +4,7 @@ import type {
   AppDataChange,
   AppDataList,
   Project,
+  ProjectScript,
   SavedDashboard,
 } from '@shared/contract/workspace.ts'
 import { currentNodeType, normalizeAutomation } from '@shared/automations/normalize.ts'
@@ -125,8 +126,19 @@ function showIn<T extends object>(make: (record: T, place: string | null) => T) 
     return made
   }
 }
-const showProject = showIn((project: Project, name) => Object.freeze({ ...project, name: name! }))
-/** Names the projects anew, because a name also depends on the other projects. The stored names aren't used. */
+const showProject = showIn((project: Project, name) => {
+  // The person's own scripts are in no file, so they are listed as the project's.
+  const showScript = (script: ProjectScript) =>
+    script.sourceType === 'custom' ? { ...script, sourceName: name! } : script
+  const scriptGroups = project.scriptGroups.map(group => ({
+    ...group,
+    scripts: group.scripts.map(showScript),
+  }))
+  return Object.freeze({ ...project, name: name!, scriptGroups })
+})
+/**
+ * Derives the names from the projects' folders, because a name also depends on the other projects. The stored names aren't used.
+ */
 const withNames = remember((projects: Project[]) => {
   const names = nameProjects(projects.map(({ path }) => path))
   return Object.freeze(projects.map(project => showProject(project, names.get(project.path)!))) as Project[]

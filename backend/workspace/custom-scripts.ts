@@ -44,7 +44,7 @@ export function createCustomScriptHandlers(backend: Backend): Handlers {
       const project = findProject(backend.database.documents, projectId)
       const { id = `custom:${randomUUID()}`, label, command } = script
       const cwd = await checkFolder(project, script.cwd ?? '')
-      const saved = { id, label, command, cwd, sourceType: 'custom', sourceName: project.name }
+      const saved = { id, label, command, cwd, sourceType: 'custom' }
       return change(projectId, scripts => {
         const index = scripts.findIndex(known => known.id === id)
         return index < 0 ? [...scripts, saved] : scripts.with(index, saved)

@@ -1,8 +1,8 @@
 import { sep } from 'node:path'
 
 /**
- * Returns the name for each project's folder: that of the folder itself. If several projects would be called the same, the folders
- * around theirs are named, too, as far as needed to tell them apart: "acme/web" and "zoo/web".
+ * Returns a name for each project: that of its folder. Projects with the same name also get the names of their parent folders, as
+ * many as are needed to tell them apart: "acme/web" and "zoo/web".
  */
 export function nameProjects(paths: Iterable<string>, parts = 1): Map<string, string> {
   const alike = new Map<string, string[]>()

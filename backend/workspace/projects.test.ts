@@ -24,7 +24,7 @@ afterEach(async () => {
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
-/** Makes a repository that the person trusts, with a subfolder. */
+/** Creates a trusted repository, and returns the path of a subfolder. */
 function makeRepository(name: string, part = ''): string {
   mkdirSync(join(folder, name, '.git'), { recursive: true })
   mkdirSync(join(folder, name, part), { recursive: true })
@@ -37,7 +37,7 @@ async function add(path: string): Promise<Project> {
   return listProjects(backend.database.documents).find(project => project.path === path)!
 }
 
-test('a folder that a program makes at the old path of a renamed project is not taken for the project', async () => {
+test("a new folder at the old path of a renamed project doesn't count as the project's", async () => {
   const path = makeRepository('shop')
   const { id: projectId } = await add(path)
   const listMissing = () => service.handlers.check_project_folders!(null)
@@ -47,7 +47,7 @@ test('a folder that a program makes at the old path of a renamed project is not 
   expect(await listMissing()).toEqual([projectId])
   await service.handlers.relocate_project!({ projectId, path: join(folder, 'store') })
   expect(await listMissing()).toEqual([])
-  // The person starts anew, without a repository.
+  // The person has deleted the repository, but the folder is still the project's.
   rmSync(join(folder, 'store', '.git'), { recursive: true })
   expect(await listMissing()).toEqual([])
 })
@@ -55,7 +55,7 @@ test('a folder that a program makes at the old path of a renamed project is not 
 test.each([
   ['its whole repository', ''],
   ['a part of its repository', 'web'],
-])('a project that is %s is known again if its folder was renamed before it was removed', async (_, part) => {
+])('a removed project that is %s is recognized after its folder was renamed', async (_, part) => {
   const { handlers } = service
   const { documents } = backend.database
   const { id } = await add(makeRepository('shop', part))
@@ -76,5 +76,7 @@ test.each([
   expect((await add(makeRepository('other', part))).id).not.toBe(id)
   const again = await add(join(folder, 'store', part))
   expect(again.id).toBe(id)
-  expect(again.scriptGroups[0]!.scripts).toMatchObject([{ label: 'Ship', cwd: again.path }])
+  expect(again.scriptGroups[0]!.scripts).toMatchObject([
+    { label: 'Ship', cwd: again.path, sourceName: again.name },
+  ])
 })

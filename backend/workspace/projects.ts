@@ -15,7 +15,7 @@ import { moveStoredFolders } from '../storage/real-places.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
 import { customGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
-import { acceptFolder, hasFolder } from './project-folder.ts'
+import { acceptFolder, hasFolder, requireProjectFolder } from './project-folder.ts'
 import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
@@ -42,7 +42,10 @@ export function createProjectService(
     onMoved,
   }: {
     onFolderChosen: (projectId: string) => void
-    /** Called when the stored paths of moved folders have changed. Resolves when git's paths of the worktrees are corrected. */
+    /**
+     * Called after the stored paths of moved folders were replaced. Resolves when git's records of the worktrees have the new
+     * paths, too.
+     */
     onMoved: (moves: FolderMoves) => Promise<void>
   },
 ): Service {
@@ -61,8 +64,7 @@ export function createProjectService(
   const tellProblem = (message: string) => backend.emit('scan:problem', { message })
   async function scan(projectId: string, onProblem?: (message: string) => void): Promise<AppDataChange> {
     const { path, scriptGroups: known } = findProject(documents(), projectId)
-    if (!(await isFolder(path)))
-      throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
+    await requireProjectFolder(documents(), path)
     const found = await scanScripts(path, projectId, known, onProblem)
     const changed = changeAppData(backend.database, () => {
       // Reads the project again, because it may have been changed or removed during the search.
@@ -88,7 +90,7 @@ export function createProjectService(
     documents()
       .list<Project>(REMOVED)
       .find(removed => hasMoved(removed.path, path))
-  /** Lists the moved folder of a project, and the other projects inside that are still where they were. */
+  /** Returns the project's new folder by its old one, and also other projects inside the old folder that haven't moved. */
   async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
     const moves: FolderMoves = from === to ? {} : { [from]: to }
     for (const { id: other, path } of listProjects(documents()))
@@ -96,7 +98,7 @@ export function createProjectService(
         if ((await isFolder(path)) || !(await isFolder(rebasePath(path, from, to)))) moves[path] = path
     return moves
   }
-  /** Moves a project to another folder, with all that is stored with the old path. */
+  /** Changes a project's folder, and replaces the old path in all stored records. */
   async function relocate(before: Project, path: string): Promise<AppDataChange> {
     const { id } = before
     const found = await scanScripts(path, id, [], tellProblem)

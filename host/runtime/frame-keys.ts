@@ -21,7 +21,7 @@ const FULL_SCREEN = 'fullScreen '
 const FOCUS_MOVED = 'focusMoved'
 const BLOCKED = 'blocked '
 
-/** Message of the dialog by which a page asks whether it may be left. */
+/** Message of the dialog that asks whether a page with unsaved changes may be left. */
 export const LEAVING = 'orvo:leaving'
 
 /** A shortcut that an embedded page didn't use. */

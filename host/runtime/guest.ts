@@ -61,9 +61,11 @@ export class Guest implements GuestPage {
   private dialog: number | null = null
   /** Answers the dialog if it isn't one of the page's, but belongs to a navigation that waits for it. */
   private settle: ((answer: Answer | null) => void) | null = null
-  /** True if the page or one of its frames has just asked to be kept, and is about to be replaced. */
+  /**
+   * True if the page or one of its frames has just asked for a `beforeunload` dialog, and waits for the request that replaces it.
+   */
   private isKept = false
-  /** True if the person has just agreed that the page is replaced, before it has asked to be kept. */
+  /** True if the person has just agreed to leave the page, so that its `beforeunload` dialog needs no second answer. */
   private mayGo = false
   private isReloading = false
   /** True while requests are sent to the network although the page has a service worker. */
@@ -278,19 +280,19 @@ export class Guest implements GuestPage {
     const isReloading = this.isReloading && frame === this.targetId
     this.isKept = false
     if (isReloading) this.isReloading = false
-    // While the request waits, the page takes no commands. This one is carried out afterwards, so it isn't awaited.
+    // Not awaited, because the page carries out commands only after the waiting request.
     const passed = isReloading && isPastWorker ? this.passWorker(false).catch(() => {}) : null
     if (isKept && !(await this.ask('beforeunload'))) return false
     if (!isReloading) return true
     if (method === 'POST') return (await this.ask('confirm', SEND_AGAIN)) !== null
-    // The service worker answers the second request, as it may have the page while there is no network.
+    // Reloads the page once more through its service worker, which may have a copy for use without a network.
     void passed?.then(() => {
       this.mayGo = true
       return this.evaluate('location.reload()').catch(() => {})
     })
     return !passed
   }
-  /** Sends the page's requests to the network, where they can be held back, even if its service worker would answer them. */
+  /** Lets the page's requests bypass its service worker, so that they reach the network, where the host can hold them back. */
   private async passWorker(bypass: boolean): Promise<void> {
     if (bypass === this.isPastWorker) return
     this.isPastWorker = bypass
@@ -301,9 +303,12 @@ export class Guest implements GuestPage {
   private hasWorker(): Promise<unknown> {
     return this.evaluate('Boolean(navigator.serviceWorker?.controller)', { apart: true }).catch(() => false)
   }
-  /** Asks before the host replaces a page whose service worker may answer the request, which `mayLoad` then never sees. */
+  /**
+   * Asks before the host leaves a page with a service worker. The worker may answer the request itself, and `mayLoad` wouldn't be
+   * called then.
+   */
   private async mayLeave(): Promise<boolean> {
-    // A page that has crashed can't answer, nor can one that an open dialog stops.
+    // A crashed page can't answer, and neither can a page with an open dialog.
     if (this.current.lost || this.dialog !== null || !(await this.hasWorker())) return true
     return (this.mayGo = await this.mayEnd())
   }

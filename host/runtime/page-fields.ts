@@ -9,7 +9,10 @@ export type FieldValue = string | boolean | number[]
 export interface PageFields {
   /** Fields in which the person has entered something. What a page fills in itself isn't noted, as it does so again. */
   entered: Set<EventTarget>
-  /** Lists the fields. Each is identified by its type, id, name and, for boxes, label, and its index among equal ones. */
+  /**
+   * Lists the fields. A field is identified by its type, id, name and, for a checkbox or radio button, its label. `index` counts
+   * fields that are the same in all of these.
+   */
   list: () => { field: Field; kind: string; index: number }[]
   read: (field: Field) => FieldValue
   write: (field: Field, value: FieldValue) => void
@@ -30,7 +33,10 @@ export function followFields(): void {
     if (field instanceof HTMLSelectElement) return [...field.selectedOptions].map(({ index }) => index)
     return field.innerHTML
   }
-  /** The words beside a box without an id. By its position, a tick would slip to another line when lines are added above. */
+  /**
+   * Label of a checkbox or radio button without an id. If only the position identified it, a tick would move to another line when
+   * lines are added above.
+   */
   function labelOf(field: Field): string {
     if (!isBox(field) || field.id) return ''
     const label = field.ariaLabel || field.labels?.[0]?.textContent || field.nextSibling?.textContent?.trim()

@@ -16,7 +16,7 @@ export interface AgentSelectOption {
   /** For permission modes: whether it is hidden in lists, and whether the agent never asks in it. */
   hiddenPermissionMode?: boolean
   autoAcceptPermissionMode?: boolean
-  /** For permission modes: set for the one that "asks first" stands for. */
+  /** For permission modes: true for the agent's own mode that `ASKS_FIRST` stands for. */
   asksFirst?: true
 }
 export type AgentSelectOptions =

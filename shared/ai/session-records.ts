@@ -101,25 +101,31 @@ export interface ChangedFile {
   oldText: string | null
   newText: string
   toolCallIds: string[]
-  /** The file changed during the turn, but the agent didn't report that: a command may have done it, or the person. */
+  /**
+   * True if the file changed during the turn, but not by an edit that the agent has reported: a command or the person may have
+   * changed it.
+   */
   isUnreported?: boolean
-  /** The file wasn't put back with the others. */
+  /** True if an undo of the turn hasn't restored this file. */
   isLeft?: boolean
 }
-/** A file in which others than the agent may have written, as it differs now from before a turn. */
+/** File in which somebody else than the agent may have written. Its texts are the one before the turn and the current one. */
 export interface UnclearFile extends ChangedFile {
-  /** Digest of the file that the person sees. Their choice counts only for that. */
+  /** Digest of the current text. The person's choice is only valid for this text. */
   seen: string
 }
 export interface UndoChoice extends Pick<UnclearFile, 'path' | 'seen'> {
   putsBack: boolean
 }
-/** What an undo of a turn has done. As long as there are unclear files, that is nothing. */
+/**
+ * Result of undoing a turn's file changes. If `unclear` lists files, nothing was restored yet, and the person has to decide about
+ * these first.
+ */
 export interface UndoneFiles {
   unclear: UnclearFile[]
-  /** How many files are as before the turn again. */
+  /** Number of restored files. */
   restored: number
-  /** The files that still differ. */
+  /** Files that still differ from their state before the turn. */
   left: string[]
 }
 export interface TurnFileChanges {
@@ -129,7 +135,7 @@ export interface TurnFileChanges {
   totalDeletions: number
   fileList: ChangedFile[]
   completedAtMs: number
-  /** How many other files changed during the turn, if they were too many to be kept. */
+  /** Number of other files that changed during the turn. They aren't listed if there are too many. */
   unlisted?: number
   /** Whether the files were restored. */
   reverted?: boolean
@@ -389,7 +395,7 @@ export interface ThreadGoal {
   /** Turns since the person started or resumed the goal. */
   turnCount?: number
   detail?: string
-  /** The agent waits for something that runs in the background, and is prompted again once that has ended. */
+  /** The agent waits for a background command or a monitor, and is prompted again after that. */
   waits?: true
   /** The person agreed that the goal exceeds budgets until this time. */
   budgetAgreedUntilMs?: number

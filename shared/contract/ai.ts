@@ -84,7 +84,10 @@ interface ThreadCommands {
   close_ai_session_thread: Command<OfThread, null>
   /** The pane with the thread was closed. The thread continues. */
   detach_ai_session_thread: Command<OfThread, null>
-  /** Stores a file that was sent as bytes. Drafts and prompts then contain only its path, and not the file each time. */
+  /**
+   * Stores an attachment that was sent as bytes. Drafts and prompts then refer to it by its path, so that the bytes are sent only
+   * once.
+   */
   store_ai_attachment: Command<AttachmentPayload, AttachmentPayload>
   /**
    * `over` lists the texts that the sender expects to replace; a device that was offline may know an old one. If another text is
@@ -109,8 +112,8 @@ interface ThreadCommands {
   >
   list_active_ai_prompt_states: Command<null, AiPromptState[]>
   /**
-   * Puts the files that a turn has changed back as they were before. If others may have written in some of them, it does nothing
-   * and returns these files. It is called again then, with the person's choice for each.
+   * Restores the files that a turn has changed. If somebody else than the agent may have written in some of them, nothing is
+   * restored, and these files are returned as `unclear`. The next call then has the person's choice for each.
    */
   revert_turn_files: Command<
     {
@@ -242,7 +245,7 @@ export interface PreparedStructuredRequest extends PreparedRequest {
 interface OneShotCommands {
   send_ai_prompt_and_collect: Command<OfSession<OneShot & { threadId: string; prompt: string }>, string>
   run_warmable_ephemeral_ai_request: Command<Warmable & OneShot & { prompt: string }, string>
-  /** Ends the agent that answers the request with this thread in its `spec`. */
+  /** Ends the agent of the one-shot request whose `spec` has this `threadId`. */
   stop_ephemeral_ai_request: Command<{ threadId: string }, null>
   prewarm_ephemeral_ai_request: Command<Warmable, null>
   prepare_ai_title_generation: Command<{ cwd: string; userPrompt: string }, PreparedRequest | null>

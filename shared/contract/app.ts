@@ -41,7 +41,10 @@ export interface ActivityItem {
   ownName?: string
   /** The command that runs in a shell, if known. */
   command?: string
-  /** What of `command` ends when Orvo is closed. Missing if that is all of it, and empty if all goes on, as with `nohup`. */
+  /**
+   * The commands that end when Orvo is closed. Missing if all of `command` ends, and empty if everything continues, as with
+   * `nohup`.
+   */
   ending?: string
   /** The binding for a pane that shows it; missing if no pane can. */
   binding?: PaneBinding

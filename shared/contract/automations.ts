@@ -84,7 +84,7 @@ export interface AutomationsEvents {
   'automation:notification': Omit<AutomationNotification, 'atMs' | 'id'> & {
     /** The message asks whether the automations of this chain may continue. */
     chainId?: string
-    /** The message says how the automation is doing, as its pane does, too. */
+    /** The notification is about the automation's state, which its pane shows, too. */
     isState?: true
   }
 }

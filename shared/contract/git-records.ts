@@ -153,7 +153,7 @@ export interface GitWorktreeChange {
   binary: boolean
   /** Differs for every content, even with the same number of changed lines. */
   contentKey: string
-  /** Differs for every content of the file on the disk, whatever of it is staged. */
+  /** Changes whenever the file on the disk does, whether its changes are staged or not. */
   fileKey: string
 }
 

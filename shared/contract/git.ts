@@ -96,7 +96,7 @@ interface CommitMessageTarget {
 interface Change extends InFolder {
   /** Other files aren't touched, such as those changed since the person was asked. */
   only?: readonly string[]
-  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is staged. */
+  /** `fileKey` of each file as the person saw it. If one has changed since, nothing is done. */
   shown?: Readonly<Record<string, string>>
 }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
@@ -140,7 +140,7 @@ export interface GitCommands {
   list_git_remotes: Command<{ cwd: string }, string[]>
   /** The remote to which a branch is pushed. Null if it can't be pushed. */
   get_git_push_remote: Command<{ cwd: string; branch: string }, string | null>
-  /** Makes a remote the one to which branches are pushed. */
+  /** Sets the remote to which all branches are pushed. */
   set_git_push_remote: Command<{ cwd: string; remote: string }, null>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
@@ -317,6 +317,7 @@ export interface GitCommands {
       targetBranch: string
       message: string
       only?: readonly string[]
+      shown?: Readonly<Record<string, string>>
     },
     boolean
   >
@@ -330,6 +331,8 @@ export interface GitCommands {
       autoStageAll: boolean
       /** The merge fails if there are uncommitted changes in other files. */
       only?: readonly string[]
+      /** The `fileKey` of each file that the person saw. The merge fails if one has changed since. */
+      shown?: Readonly<Record<string, string>>
       keepWorktree: boolean
     },
     {

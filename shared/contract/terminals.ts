@@ -22,7 +22,7 @@ export interface TerminalPaneState {
   sessionId: string | null
   accessKind: 'shell' | 'command'
   status: ScriptRuntimeStatus
-  /** True while a program that was asked to end still runs. Stopping it again ends it at once. */
+  /** True while a program still runs after it was asked to end. Stopping it again ends it at once. */
   isStopping?: boolean
   exitCode: number | null
   lastExitSuccess: boolean | null

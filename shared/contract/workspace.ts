@@ -83,7 +83,7 @@ export type AppDataList = 'projects' | 'dashboards' | 'automations' | 'libraryIt
 export interface AppDataChange extends Pick<AppData, AppDataList>, Partial<Omit<AppData, AppDataList>> {
   /** All ids of a list in order, if records were added, removed or moved. */
   order?: { [L in AppDataList]?: string[] }
-  /** Folders that were moved with a project. The page changes their paths in what it shows and saves itself. */
+  /** Folders that have moved with a project. The page replaces their paths in its own state. */
   moves?: FolderMoves
 }
 

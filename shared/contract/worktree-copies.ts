@@ -19,8 +19,8 @@ export interface WorktreeCopyCommands {
   preview_git_worktree_copy_patterns: Command<
     { cwd: string; patterns: string[] },
     /**
-     * `total` also counts the files that aren't listed, because there are too many. `unignored` are files that match the patterns, but
-     * aren't copied, because git doesn't ignore them.
+     * `total` counts all files that would be copied, because the list has a limit. `unignored` lists files that match the patterns,
+     * but aren't copied, because git doesn't ignore them.
      */
     { files: { path: string; kind: 'file' | 'symlink' }[]; total: number; unignored: string[] }
   >

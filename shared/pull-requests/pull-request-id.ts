@@ -15,7 +15,8 @@ export type PullRequestId = string & { readonly [mark]: true }
 
 export function pullRequestId(name: PullRequestName): PullRequestId {
   const { forge, instance } = resolveForgeRef(name)
-  const place = isDefaultForgeRef(name) ? '' : `${forge}:${instance}/`
+  // The instance may have a path, whose slashes would be taken for the repository's.
+  const place = isDefaultForgeRef(name) ? '' : `${forge}:${instance.replaceAll('/', '%2F')}/`
   // Remotes and forges may write the same repository differently. No forge distinguishes upper and lower case. A stored pane may
   // lack the repository; then commands are refused with the advice to open the pull request again.
   return `${place}${(name.repoFullName ?? '').toLowerCase()}#${name.number}` as PullRequestId
@@ -23,6 +24,10 @@ export function pullRequestId(name: PullRequestName): PullRequestId {
 /** Returns the name as it is sent in commands. */
 export function readPullRequestId(id: PullRequestId): PullRequestName {
   const [, forge, instance, repoFullName = '', number] = /^(?:([\w-]+):([^/]+)\/)?(.*)#(\d+)$/.exec(id) ?? []
-  return { ...(forge && { forge, instance }), repoFullName, number: Number(number) }
+  return {
+    ...(forge && { forge, instance: instance!.replaceAll('%2F', '/') }),
+    repoFullName,
+    number: Number(number),
+  }
 }
 export const pullRequestNumber = (id: PullRequestId): number => readPullRequestId(id).number

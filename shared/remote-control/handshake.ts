@@ -27,15 +27,15 @@ export interface RemoteRequest {
   receipt?: string
 }
 /**
- * A piece of a long request's text. The page sends the next one when the computer has asked for it. Sent at once, a photo would
- * keep everything else waiting on a slow network, and the connection would seem dead.
+ * Part of a long request. The page sends the next part only when the computer asks for it. A photo in one piece would delay all
+ * other requests on a slow network, and the connection would seem to be lost.
  */
 export interface RemotePart {
   id: number
   part: string
   isLast: boolean
 }
-/** Longest text that is sent at once. */
+/** Maximum length of a part, in characters. */
 export const PART_LENGTH = 256 * 1024
 /** Asks for the answer to a request from an earlier connection. */
 export interface RemoteReminder {

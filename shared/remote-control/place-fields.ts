@@ -2,8 +2,8 @@ import type { BackendCommands, CommandName } from '../contract/index.ts'
 import type { COMMAND_RIGHTS } from './command-rights.ts'
 
 /**
- * Commands whose paths aren't checked for paired devices. Some of these paths are only stored, some come from the backend itself,
- * `read_skill` reads nothing but skills, and the rest is checked by the command's own judge.
+ * Commands of paired devices whose paths aren't checked here: the paths are only stored or come from the backend itself,
+ * `read_skill` reads only skills, and the other commands have a check of their own.
  */
 export const WITHOUT_PLACES = [
   'ensure_ai_session_view',
@@ -16,8 +16,8 @@ export const WITHOUT_PLACES = [
 
 type ValueOf<T> = T[keyof T]
 /**
- * Names of all fields in `T` that can contain any text. The depth has a limit, because a layout contains others. All of its fields
- * are above that.
+ * Names of all fields in `T` that can contain any text. The depth is limited, because a layout contains further layouts without
+ * end. All fields of a layout are found within the limit.
  */
 type TextFields<T, Name extends string = never, Depth extends 0[] = []> = Depth['length'] extends 9
   ? never
@@ -39,7 +39,10 @@ type TextField = ValueOf<{
     : TextFields<BackendCommands[N]['payload']>
 }>
 
-/** Text fields that lead to no folder or file. `place` and `root` only choose among what runs or is stored already. */
+/**
+ * Text fields that aren't paths, and ids that need no check. `place` and `root` only select something that runs or is stored
+ * already.
+ */
 type OtherField =
   | `${string}${'Id' | 'Ids' | 'Label' | 'Name' | 'Prompt' | 'Sha' | 'Text' | 'Title'}`
   | 'after'
@@ -171,9 +174,9 @@ type OtherField =
 
 export type PlaceKind = 'folder' | 'file' | 'worktree' | 'project'
 /**
- * What the fields of a command's payload name on this computer: a folder, a file (usually relative to a folder in another field),
- * a worktree or a project by its id. Paired devices may only send those that are open to them. The type check fails if a command
- * gets a text field that stands neither here nor in `OtherField`.
+ * Fields of commands that give access to files on this computer: by a folder's path, a file's path (usually relative to a folder in
+ * another field), or the id of a worktree or project. Paired devices may only use folders that are open to them. The type check
+ * fails if a command gets a text field that is listed neither here nor in `OtherField`.
  */
 export const PLACE_FIELDS = {
   assignedCwds: 'folder',

@@ -20,7 +20,7 @@ export const PROGRAM_SETTINGS = [
  */
 export function settingRight(key: Key): RemoteControlPermission | 'desktop' | null {
   if ((PROGRAM_SETTINGS as readonly Key[]).includes(key)) return 'allowTerminals'
-  // These are the agents' accounts for each project. Choosing another one sends the project's code to that account.
+  // This setting selects the agents' accounts for each project. Another account would get the project's code.
   if (key === 'agentAccountDefaults') return 'allowTerminals'
   // Shortcuts also apply on the desktop, where a key may start a script or approve an agent's request.
   if (key === 'keyboardShortcuts') return 'allowTerminals'

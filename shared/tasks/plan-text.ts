@@ -2,7 +2,10 @@ import type { TaskPlan, TaskPlanWorkstream } from '../contract/task-records.ts'
 
 const HEADING = '## Workstreams'
 
-/** A workstream as an item of the plan's text. Two workstreams with the same item are the same work. */
+/**
+ * Returns a workstream as a list item of the plan's text. After the person has edited the plan, workstreams with an unchanged item
+ * count as the same.
+ */
 export const workstreamText = ({ files, scope, title }: TaskPlanWorkstream): string =>
   [title, scope].filter(Boolean).join(' · ').replaceAll(/\s+/g, ' ') +
   (files.length ? `\n   Files: ${files.join(', ')}` : '')
@@ -14,7 +17,7 @@ export function planText(plan: TaskPlan | null | undefined): string {
   return [plan.markdown.trim(), HEADING, items.join('\n')].filter(Boolean).join('\n\n')
 }
 
-/** Reads an edited plan. What isn't a workstream any more is no longer carried out as one. */
+/** Reads an edited plan. Items that the person has removed from the list of workstreams aren't carried out. */
 export function parsePlanText(text: string): TaskPlan {
   const lines = text.split('\n')
   const start = lines.findLastIndex(line => line.trim() === HEADING)

@@ -33,7 +33,10 @@ export const findStatusByName = (statuses: readonly TaskStatus[], text: string) 
   statuses.find(({ id, label }) => [id, label].some(name => normalizeName(name) === normalizeName(text)))
 export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
   roleOfStatus(statuses, id) === 'done'
-/** Whether the parts of a split task rest while the task itself is in this column. In "Planned", it waits for them already. */
+/**
+ * Whether agents leave the parts of a split task alone while the task itself is in this column. "Planned" doesn't count: a split
+ * task waits there for its parts.
+ */
 export const isRestStatus = (statuses: readonly TaskStatus[], id: string) =>
   ['backlog', 'todo'].includes(roleOfStatus(statuses, id) ?? '')
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { describeCommands } from './kept-commands.ts'
 
-test('an agent gets no command that the person has hidden, and no secret that a program has printed', () => {
+test("an agent gets neither hidden commands nor secrets in a program's output", () => {
   const runs = [
     { command: ' export KEY=abc', output: 'exported abc' },
     { command: 'export API_TOKEN=abc', output: '' },

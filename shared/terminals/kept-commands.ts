@@ -10,8 +10,8 @@ export function mayBeKept(command: string): boolean {
 }
 
 /**
- * Describes what was done in a terminal to an agent that the person hasn't shown it to. Leaves out the commands that may not be
- * kept, with their output.
+ * Describes a terminal's latest commands and their output to an agent that reads them by itself. Commands that may contain secrets
+ * are left out with their output.
  */
 export const describeCommands = (runs: readonly { command: string; output: string }[]): string =>
   runs

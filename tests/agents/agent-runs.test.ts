@@ -151,7 +151,7 @@ test('the caller of an agent sees what it does and what it asks the person', asy
   await expect.poll(async () => (await runs())![0]!.outcome).toBe('stopped')
 })
 
-test('"Stop" ends the agents that a thread has called, and their report waits for the person', async () => {
+test(`"Stop" also ends agents that the thread's agent has started, and their report waits for the person's next prompt`, async () => {
   await backend.invoke('save_agent_definition', { definition })
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
@@ -162,7 +162,7 @@ test('"Stop" ends the agents that a thread has called, and their report waits fo
   expect([stopped.agentRuns[0]!.outcome, stopped.turns.length]).toEqual(['stopped', called.turns.length])
   expect(stopped.queuedPrompts[0]).toMatchObject({ dispatchError: STOPPED, author: { handle: 'reviewer' } })
 
-  // The person's next word starts the thread again, and then its agent gets the report.
+  // The person's next prompt starts the stopped thread again, and its agent then gets the report.
   await thread.send('say hello')
   await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
 })

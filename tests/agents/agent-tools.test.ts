@@ -5,12 +5,12 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { McpServer } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { reviewer } from '../support/reviewer.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 const KEY = 'tools-key-8d7f6a5b'
@@ -52,25 +52,6 @@ afterEach(async () => {
   await removeFolder(folder)
 })
 
-const tools = usualAgentTools()
-const reviewer: AgentDefinition = {
-  id: '',
-  scope: { kind: 'global' },
-  name: 'Reviewer',
-  handle: 'reviewer',
-  description: '',
-  avatar: { icon: 'eye', color: 'blue' },
-  promptMode: 'append',
-  instructions: 'Be short.',
-  skills: [],
-  runtimeSkills: true,
-  tools,
-  calling: usualAgentCalling(),
-  run: usualAgentRun(),
-  enabled: true,
-  source: 'orvo',
-  extraFrontmatter: {},
-}
 /** Sends a prompt to a custom agent with these changes, in a new thread. */
 async function askAgent(changes: Partial<AgentDefinition>, prompt: string) {
   const definition = { ...reviewer, ...changes }
@@ -198,14 +179,14 @@ test('a drafted agent is only saved by the person, and a draft that could not be
 
 test("an agent can't use disabled tools, even if it doesn't ask for permission", async () => {
   const { id, thread, view } = await askAgent(
-    { tools: { ...tools, mcp: { '*': 'off', tools: 'ask' } } },
+    { tools: { ...reviewer.tools, mcp: { '*': 'off', tools: 'ask' } } },
     'servers',
   )
   expect(textOfTurn(view)).toBe('Given: tools')
   const [saved] = (await backend.invoke('list_agent_definitions', null)).agents
   const off: AgentDefinition = {
     ...saved!,
-    tools: { ...tools, edit: 'off', execute: 'off', mcp: { '*': 'off' } },
+    tools: { ...reviewer.tools, edit: 'off', execute: 'off', mcp: { '*': 'off' } },
   }
   await backend.invoke('save_agent_definition', { definition: off })
   // Open threads follow the changed rules from the next turn on.

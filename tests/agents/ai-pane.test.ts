@@ -22,9 +22,9 @@ test('a prompt with a file is sent, the agent asks before it writes, and its edi
   expect(errors).toEqual([])
 })
 
-test('screen readers hear the suggestion that Enter picks', async () => {
+test('screen readers read the suggestion that Enter picks', async () => {
   const devtools = await page.context().newCDPSession(page)
-  /** The focused field as the browser tells it to screen readers, with the highlighted suggestion. */
+  /** Reads the focused field and the highlighted suggestion from the tree that the browser offers to screen readers. */
   async function heard() {
     const { nodes } = await devtools.send('Accessibility.getFullAXTree')
     const field = nodes.find(
@@ -48,7 +48,7 @@ test('screen readers hear the suggestion that Enter picks', async () => {
   await expect.poll(heard).toEqual(['textbox Prompt', undefined, undefined])
 })
 
-test('an undo shows what others have written in the same file, and the person chooses', async () => {
+test('an undo asks the person about files in which somebody else has written', async () => {
   const notes = join(project, 'notes.md')
   writeFileSync(notes, 'before\n')
   await prompt().click()

@@ -161,7 +161,7 @@ test('a thread follows its worktree', async () => {
   expect(execFileSync('git', ['status', '--short'], { cwd: ofTask, encoding: 'utf8' })).toBe('?? NOTES.md\n')
 })
 
-test('what belongs to a renamed project follows it: agents, unsent prompts, terminals and dashboards', async () => {
+test('agents, unsent prompts, terminals and dashboards continue in the new folder of a renamed project', async () => {
   const stored = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   await stored.send('edit NOTES.md first')
   await stored.idle()
@@ -200,7 +200,7 @@ test('what belongs to a renamed project follows it: agents, unsent prompts, term
     false,
     'first\nsecond\nhere\n',
   ])
-  // The files of earlier turns are found at their new place, also in a thread that nobody has opened since.
+  // Earlier turns name their files by the new path, also in a thread that wasn't opened since the move.
   for (const { threadId } of [thread, stored]) {
     const client = await ThreadClient.open(backend, { threadId, cwd: moved })
     const { turns } = await client.until(view => !JSON.stringify(view.turns).includes(`"${project}/`))
@@ -325,6 +325,59 @@ test('a thread gets a new worktree after its project was deleted and cloned agai
   const { cwd, error } = await thread.idle()
   expect([error, cwd === before, existsSync(join(before, 'A.md'))]).toEqual([null, false, true])
   expect(git('-C', cwd, 'status', '--short')).toBe('?? B.md\n')
+})
+
+test("no agent writes to a folder that a program has made at a renamed project's old place", async () => {
+  git('init', '-q')
+  await backend.invoke('add_project', { path: project })
+  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  await thread.send('say hello')
+  await thread.idle()
+  const moved = join(folder, 'moved')
+  renameSync(project, moved)
+  mkdirSync(join(project, 'cache'), { recursive: true })
+  await thread.send('edit NOTES.md')
+  expect((await thread.idle()).error).toBe(
+    `The folder ${project} is missing. Locate it, or remove the project.`,
+  )
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+  await backend.invoke('relocate_project', { projectId, path: moved })
+  await thread.send('edit NOTES.md')
+  await thread.idle()
+  expect(existsSync(join(moved, 'NOTES.md'))).toBe(true)
+})
+
+test("a task is not completed without its work after the project's folder was cloned again", async () => {
+  const begin = () => {
+    git('init', '-q')
+    git('commit', '-qm', 'first', '--allow-empty')
+  }
+  begin()
+  await backend.invoke('add_project', { path: project })
+  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+  const draft = {
+    title: 'Hours',
+    body: '',
+    status: 'humanReview',
+    size: null,
+    parentId: null,
+    attachments: [],
+  }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const { worktree } = await backend.invoke('create_task_env', { taskId })
+  const thread = await ThreadClient.open(backend, { cwd: worktree.folder, permissionMode: 'fullAccess' })
+  await backend.invoke('link_ai_thread_to_task', { taskId, threadId: thread.threadId })
+  await thread.send('edit NOTES.md')
+  await thread.idle()
+  rmSync(join(project, '.git'), { recursive: true })
+  begin()
+  await backend.invoke('trust_git_repository', { cwd: project })
+  const left = { skipped: false, refusal: expect.stringContaining(`${worktree.path} is gone`) }
+  expect(await backend.invoke('preview_task_completion', { taskId })).toMatchObject(left)
+  await thread.send('say go on')
+  expect((await thread.idle()).cwd).not.toBe(worktree.folder)
+  expect(await backend.invoke('preview_task_completion', { taskId })).toMatchObject(left)
 })
 
 test('on a nearly full disk the first prompt creates its worktree once the person accepts that', async () => {

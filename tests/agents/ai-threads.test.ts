@@ -61,6 +61,26 @@ test('an agent without a full access mode runs without questions if the person g
   expect(readFileSync(join(project, 'free.md'), 'utf8')).toBe('by itself\n')
 })
 
+test('after full access is withdrawn within a turn, Orvo asks at once, and shows that the agent may follow later', async () => {
+  const thread = await ThreadClient.open(backend, {
+    cwd: project,
+    agentId: 'small',
+    permissionMode: 'fullAccess',
+  })
+  const { threadId } = thread
+  await thread.send('later asked.md words')
+  await thread.until(({ status }) => status === 'streaming')
+  const update = { permissionMode: null }
+  expect(await backend.invoke('update_ai_session_settings', { threadId, update })).toMatchObject({
+    permissionMode: 'fullAccess',
+    pendingSettings: { permissionMode: null, appliesAt: 'nextTurn' },
+  })
+  writeFileSync(join(project, 'go'), '')
+  await thread.answer('no')
+  await thread.until(({ permissionMode, pendingSettings }) => !permissionMode && !pendingSettings)
+  expect(existsSync(join(project, 'asked.md'))).toBe(false)
+})
+
 test.each(['scripted', 'small'])(
   'queued prompts of the %s agent can be sent first, edited, removed and restored, and each runs once',
   async agentId => {

@@ -189,7 +189,7 @@ test('what was entered in an artifact stays when an agent changes it', async () 
   await page.evaluate(given => window.sidecar!.invoke('write_library_artifact_files', given), change)
   await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('Our trip')
   await expect.poll(entered).toBe(before)
-  // The new line above has no tick.
+  // The tick stays at its item, and doesn't move to the new one above.
   const ticks = '[...document.querySelectorAll("li input")].map(box => box.checked).join()'
   expect(await run(view, ticks)).toBe('false,true')
 })

@@ -6,10 +6,11 @@ import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugRun, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
-// Automations that work as people build them: in a repository with a remote, in which the person has a half-written file.
+// These automations run in a usual project: a repository with a remote and an uncommitted file of the person.
 
 let projectId: string
 let where: string
@@ -23,7 +24,7 @@ beforeEach(async () => {
   git(project, 'config', 'user.email', 'ada@example.com')
   git(project, 'remote', 'add', 'origin', join(folder, 'origin.git'))
   writeFileSync(join(project, 'draft.txt'), 'Half a thou')
-  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@sleep 100\n')
+  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@echo up; sleep 100\n')
   git(project, 'add', 'Makefile')
   git(project, 'commit', '--quiet', '--message=Begin')
   git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
@@ -38,7 +39,7 @@ beforeEach(async () => {
 const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
 
 type Step = readonly [type: AutomationNodeType, data?: object]
-/** Makes a graph whose steps follow each other. */
+/** Creates a graph with the steps in this order. */
 function graphOf(trigger: AutomationNode, ...steps: Step[]): AutomationGraph {
   const nodes = steps.map(([type, data], at) => {
     const node = createAutomationNode(type, { x: 0, y: 0 }, `n${at + 1}`)
@@ -49,7 +50,7 @@ function graphOf(trigger: AutomationNode, ...steps: Step[]): AutomationGraph {
   })
   return { nodes: [trigger, ...nodes], edges, viewport: null }
 }
-/** Starts an automation whose steps follow each other. Returns the id of its run. */
+/** Starts an automation with the steps in this order. Returns the id of its run. */
 async function start(...steps: Step[]): Promise<string> {
   const graph = graphOf(createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0'), ...steps)
   const automation = { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' }
@@ -64,7 +65,7 @@ async function ended(executionId: string): Promise<AutomationDebugRun> {
   await expect.poll(async () => (await read(executionId)).status, { timeout: 20_000 }).not.toBe('running')
   return await read(executionId)
 }
-/** Resolves when the agent of a step asks for something. */
+/** Resolves with the thread of a step's agent when the agent requests permission. */
 async function asked(executionId: string, at = 0): Promise<ThreadClient> {
   const find = async () =>
     (await read(executionId)).steps[at]?.output?.value as { session?: { threadId: string } }
@@ -105,6 +106,15 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('nothing is published while an agent works for which the run doesn’t wait', async () => {
+  const run = await ended(await start(['runAiPromptAction', agent], ...publish))
+  expect([run.status, run.error, published()]).toEqual([
+    'failed',
+    expect.stringContaining('Switch on “Wait for completion”'),
+    'Makefile',
+  ])
+})
+
 const free = { ...agent, permissionMode: 'fullAccess', waitForCompletion: true }
 test('steps after an agent in a new worktree work there, and leave the person’s files alone', async () => {
   const path = (name: string) => ({ path: name, mode: 'overwrite', content: '{{ all }}' })
@@ -138,7 +148,7 @@ test('steps after an agent in a new worktree work there, and leave the person’
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
 })
 
-test('a conversation in a worktree, and a task, have their automations work there', async () => {
+test('an automation that a thread or task in a worktree has triggered works in that worktree', async () => {
   const command = `pwd >> "${join(folder, 'places')}"`
   const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
   const graph = graphOf(event, ['runShellCommandAction', { command }])
@@ -152,6 +162,11 @@ test('a conversation in a worktree, and a task, have their automations work ther
     existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
   await expect.poll(places).toBe(`${cwd}\n`)
 
+  const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
+  Object.assign(moved.data, { from: 'implementing' })
+  const taskGraph = graphOf(moved, ['runShellCommandAction', { command: 'pwd > moved.txt' }])
+  const other = { id: 'b', projectId, name: 'Test', enabled: true, graph: taskGraph, updatedAt: '' }
+  await backend.invoke('add_automation', { automation: other })
   const step = { projectId, step: 'implementation', size: 'm' } as const
   const { automation: own } = await backend.invoke('customize_task_workflow', step)
   const trigger = own.graph.nodes.find(({ type }) => type === 'taskWorkflowTrigger')!
@@ -169,9 +184,11 @@ test('a conversation in a worktree, and a task, have their automations work ther
   const findFolder = async () =>
     (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
   await expect.poll(findFolder).toBeTruthy()
-  const file = join((await findFolder())!, 'where.txt')
-  await expect.poll(() => existsSync(file)).toBe(true)
-  expect(existsSync(join(project, 'where.txt'))).toBe(false)
+  const worktree = (await findFolder())!
+  for (const name of ['where.txt', 'moved.txt']) {
+    await expect.poll(() => existsSync(join(worktree, name))).toBe(true)
+    expect(existsSync(join(project, name))).toBe(false)
+  }
 })
 
 test.each([
@@ -191,10 +208,32 @@ test.each([
     'canceled',
     isCommitted ? ['succeeded', 'canceled'] : ['canceled'],
   ])
+  expect(steps.at(-1)!.error).toBe(`It was stopped.${isCommitted ? ` ${STOPPED_AT_REMOTE}` : ''}`)
   await expect.poll(() => existsSync(`/proc/${readId()}`)).toBe(false)
   expect([published(), git(project, 'log', '--format=%s')]).toEqual([
     'Makefile',
     isCommitted ? 'Notes\nBegin' : 'Begin',
+  ])
+})
+
+test('“Stop run” ends only the run’s own commit, even while that still waits for the person’s', async () => {
+  const [began, mayEnd] = [join(folder, 'began'), join(folder, 'may-end')]
+  const hook = `#!/bin/sh\ntouch "${began}"\nwhile ! test -e "${mayEnd}"; do sleep 0.05; done\n`
+  writeFileSync(join(project, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
+  writeFileSync(join(project, 'mine.txt'), '')
+  git(project, 'add', 'mine.txt')
+  const own = { cwd: project, message: 'Mine', noVerify: false, autoStageAll: false }
+  const committed = backend.invoke('commit_git_changes', own)
+  await expect.poll(() => existsSync(began)).toBe(true)
+  const run = await start(...publish)
+  await expect.poll(async () => (await read(run)).steps[0]?.status).toBe('running')
+  await backend.invoke('cancel_automation_execution', { executionId: run })
+  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ status: 'canceled' }] })
+  writeFileSync(mayEnd, '')
+  await committed
+  expect([git(project, 'log', '--format=%s'), git(project, 'status', '--short')]).toEqual([
+    'Mine\nBegin',
+    '?? draft.txt',
   ])
 })
 
@@ -211,7 +250,7 @@ test('“Commit” and “Push” back up everything each day, whatever was done
   expect(published()).toBe('Makefile\ndraft.txt\nstaged.txt')
 })
 
-test('a server goes on after “Restart script”, and is no failure if the person stops it', async () => {
+test("a server still runs after “Restart script”, and doesn't fail the run if the person stops it", async () => {
   const restart = await ended(await start(['restartScriptAction', { scriptId: serve }]))
   const statusOf = async () =>
     (await backend.invoke('list_pane_statuses', null)).find(({ key }) => key === `script:${serve}`)
@@ -220,6 +259,9 @@ test('a server goes on after “Restart script”, and is no failure if the pers
 
   const run = await start(['runScriptAction', { scriptId: serve }])
   await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  const log = async () => (await backend.invoke('read_terminal_log', { key: `script:${serve}` })).seedBase64
+  // Make itself may miss a Ctrl+C that comes before its command has begun.
+  await expect.poll(async () => Buffer.from(await log(), 'base64').toString()).toContain('up')
   const request = { paneId: 'mine', binding: { kind: 'script', scriptId: serve } } as const
   await backend.invoke('ensure_terminal_pane', { request })
   await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 
 import { join, relative, resolve } from 'node:path'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
+import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import { ASKS_FIRST } from '@shared/ai-modes.ts'
@@ -13,13 +13,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { reviewer } from '../support/reviewer.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 // Run by `npm run try-agents`, which installs the agents in this folder.
 const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
 const PORT = 8473
 const address = `http://127.0.0.1:${PORT}`
-// The simulated model finds the agent's folder in the prompt only if its path has no blank.
+// The simulated model finds an agent's folder for plans in the prompt only if the path has no blank.
 const folder = mkdtempSync(join(process.env.ORVO_TRY_AGENTS!, 'run-'))
 // Agents and Orvo name files by their real paths.
 const home = join(toRealPath(folder), 'home')
@@ -41,8 +42,8 @@ const agent = (id: string, args: string[], env: Record<string, string>) => ({
   icon: null,
 })
 
-// Apart from the address of the model, the agents have the settings with which they come. Settings that turn off something of their
-// safety would hide what people meet.
+// Apart from the model's address, the agents have their default settings. A test with weaker safety settings would hide faults that
+// people meet.
 const codexConfig = join(home, '.codex', 'config.toml')
 const codexSettings = `model = "gpt-6.2-sol"
 model_provider = "fake"
@@ -96,22 +97,10 @@ afterAll(async () => {
 
 /** A custom agent with read-only access and one tool server. */
 const describeReviewer = (runtime: string): AgentDefinition => ({
-  id: '',
-  scope: { kind: 'global' },
+  ...reviewer,
   name: runtime,
   handle: runtime,
-  description: '',
-  avatar: { icon: 'eye', color: 'blue' },
-  promptMode: 'append',
-  instructions: 'Be short.',
-  skills: [],
-  runtimeSkills: true,
-  tools: { ...usualAgentTools(), edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
-  calling: usualAgentCalling(),
-  run: usualAgentRun(),
-  enabled: true,
-  source: 'orvo',
-  extraFrontmatter: {},
+  tools: { ...reviewer.tools, edit: 'off', execute: 'off', mcp: { shelf: 'allow' } },
   runtime,
 })
 
@@ -141,7 +130,7 @@ const isOver = ({ pendingPermissions, status }: AiSessionView) =>
   pendingPermissions.length > 0 || ['ready', 'error'].includes(status)
 
 test.each(AGENTS)(
-  '%s asks for a custom agent, also if another mode is chosen in its thread',
+  '%s asks first as a custom agent, even if another mode is chosen in its thread',
   async runtime => {
     const tools = usualAgentTools()
     const definition = { ...describeReviewer(runtime), handle: `${runtime}-asks`, tools }
@@ -150,7 +139,7 @@ test.each(AGENTS)(
     for (const [index, work] of [`write ${runtime}-no.md hello`, `run touch ${runtime}-no.md`].entries()) {
       await thread.send(work)
       const asked = await thread.until(view => view.turns.length > index * 2 && isOver(view), 90_000)
-      // Codex lets a command read without asking, and keeps it from writing.
+      // In the mode "read-only", Codex runs commands without asking, and prevents them from writing.
       const isKept = runtime === 'try-codex-acp' && work.startsWith('run')
       expect([asked.error, asked.pendingPermissions.length]).toEqual([null, isKept ? 0 : 1])
       if (isKept) continue
@@ -172,7 +161,30 @@ test.each(AGENTS)(
   },
 )
 
-test("Codex asks as the person's own settings of it say", async () => {
+test.each([
+  ['try-gemini', ASKS_FIRST, null],
+  ['try-codex-acp', 'fullAccess', { permissionMode: ASKS_FIRST, appliesAt: 'nextTurn' }],
+  ['try-opencode', 'fullAccess', { permissionMode: ASKS_FIRST, appliesAt: 'nextTurn' }],
+])(
+  'if %s is to ask from now on, the thread shows whether it does so within the turn',
+  async (agentId, permissionMode, pendingSettings) => {
+    const [begun, later] = ['begun', 'later'].map(word => join(project, `${agentId}-${word}.txt`))
+    const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode: 'fullAccess' })
+    const { threadId } = thread
+    await thread.send(
+      `write ${begun} x\nrun until [ -e ${agentId}-go ]; do sleep 0.1; done\nwrite ${later} y`,
+    )
+    await thread.until(() => existsSync(begun!), 90_000)
+    const update = { permissionMode: ASKS_FIRST }
+    const view = await backend.invoke('update_ai_session_settings', { threadId, update })
+    expect(view).toMatchObject({ permissionMode, pendingSettings })
+    write(join(project, `${agentId}-go`), '')
+    const { pendingPermissions } = await thread.until(isOver, 90_000)
+    expect([pendingPermissions.length, existsSync(later!)]).toEqual(pendingSettings ? [0, true] : [1, false])
+  },
+)
+
+test("Codex follows the person's own settings for asking", async () => {
   const order = async (name: string) => {
     const thread = await ThreadClient.open(backend, { cwd: project, agentId: 'try-codex-acp' })
     await thread.send(`write ${name} hello`)
@@ -186,7 +198,7 @@ test("Codex asks as the person's own settings of it say", async () => {
   write(codexConfig, codexSettings)
 })
 
-test("a custom agent on OpenCode keeps to the person's own rules", async () => {
+test("a custom agent with OpenCode follows the person's own rules", async () => {
   write(openCodeConfig, { ...openCodeSettings, permission: { bash: { '*': 'allow', 'touch *': 'deny' } } })
   write(join(project, '.env'), 'KEY=secret\n')
   const tools = { ...usualAgentTools(), edit: 'allow', execute: 'allow' } as const
@@ -232,7 +244,7 @@ test.each([
   expect([project, blog].map(root => existsSync(join(root, name)))).toEqual([false, false])
 })
 
-/** What agents do in a turn, and the files about which an undo asks. */
+/** Prompts for a turn, each with the files about which an undo has to ask. */
 const TURNS: Record<string, [prompt: string, asked: string[]]> = {
   edits: ['read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nedit web/page.txt one => ONE', []],
   'carriage returns': ['read windows.txt\nedit windows.txt two => TWO', []],

@@ -2,16 +2,15 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
-import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { toRealPath } from '@system/places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { reviewer } from '../support/reviewer.ts'
 import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
 
-// What the person has set for all agents holds for each of them, whether a page, a task or an automation has started it.
+// The person's instructions for all agents have to reach each agent, whether a page, a task or an automation has started it.
 
 let folder: string
 let project: string
@@ -67,25 +66,6 @@ const told = (): Told[] =>
     .filter(Boolean)
     .map(line => JSON.parse(line) as Told)
 
-const reviewer: AgentDefinition = {
-  id: '',
-  scope: { kind: 'global' },
-  name: 'Reviewer',
-  handle: 'reviewer',
-  description: '',
-  avatar: { icon: 'eye', color: 'blue' },
-  promptMode: 'append',
-  instructions: 'Review the changes.',
-  skills: [],
-  runtimeSkills: true,
-  tools: { ...usualAgentTools(), edit: 'off', execute: 'off' },
-  calling: usualAgentCalling(),
-  run: usualAgentRun(),
-  enabled: true,
-  source: 'orvo',
-  extraFrontmatter: {},
-}
-
 test.each<[string, () => Promise<unknown>, string[]]>([
   [
     'a thread',
@@ -95,7 +75,8 @@ test.each<[string, () => Promise<unknown>, string[]]>([
   [
     'a reviewer that may run no commands',
     async () => {
-      const { id } = await backend.invoke('save_agent_definition', { definition: reviewer })
+      const tools = { ...reviewer.tools, edit: 'off', execute: 'off' } as const
+      const { id } = await backend.invoke('save_agent_definition', { definition: { ...reviewer, tools } })
       await (await ThreadClient.open(backend, { cwd: project, agentDefinitionId: id })).send('say Hi')
     },
     ['First prices', '-const price = 1\n+const price = 2'],
@@ -117,7 +98,7 @@ test.each<[string, () => Promise<unknown>, string[]]>([
     },
     ['deploy', 'Raise the price'],
   ],
-])('%s knows what the person has set for all agents', async (_, start, more) => {
+])("%s gets the person's instructions and skills for all agents", async (_, start, more) => {
   await start()
   await expect.poll(told).not.toHaveLength(0)
   const [{ model, texts }] = told() as [Told]

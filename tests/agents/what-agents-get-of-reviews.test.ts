@@ -27,7 +27,7 @@ beforeAll(async () => {
       ORVO_GITHUB_CLIENT_ID: 'stand-in',
       ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
       ORVO_SCRIPTED_STEP_MS: '1',
-      // The agent's first turn ends without a question.
+      // With full access, the agent's first turn ends without a permission request.
       ORVO_SCRIPTED_MODE: 'fullAccess',
       ORVO_SCRIPTED_RECORD: record,
     },
@@ -56,7 +56,7 @@ afterAll(async () => {
 
 const received = () => (existsSync(record) ? readFileSync(record, 'utf8') : '')
 
-test('an agent that addresses review comments gets them all: with its prompt, or by a tool that this names', async () => {
+test('an agent that addresses review comments gets them with its prompt, and reads the longest ones by a tool', async () => {
   const { page } = app
   const pick = async (name: string) => {
     await page.keyboard.press('Control+k')

@@ -6,7 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-// Each of the small helpers sends an agent something that the person sees. These tests hold what the agent got against that.
+// Several buttons and commands send an agent a text that the person sees in the window. These tests compare that text with the
+// prompt that has reached the agent.
 
 let app: OpenApp
 let page: Page
@@ -57,7 +58,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-/** Returns all that agents got since the last call, once one got a text with these words. */
+/** Waits until an agent has got a prompt with these words. Returns all texts that agents have got since the last call. */
 let seen = 0
 async function received(words: string): Promise<string> {
   const read = () => (existsSync(record) ? readFileSync(record, 'utf8').split('\n').filter(Boolean) : [])
@@ -89,7 +90,7 @@ test('a commit message is written without the keys in a new .env', async () => {
   expect(got).not.toContain('hidden-key')
 })
 
-test('lines of a diff arrive with their signs, and with the folder of their file', async () => {
+test('selected lines of a diff are sent with their signs and the whole path of their file', async () => {
   const line = (text: string) => page.locator('[data-diff-code]', { hasText: text }).last()
   const [from, to] = [await line('const price = 1').boundingBox(), await line('const rate = 4').boundingBox()]
   await page.mouse.move(from!.x + 1, from!.y + 8)
@@ -105,7 +106,7 @@ test('lines of a diff arrive with their signs, and with the folder of their file
   expect(got).toContain('\n const price = 1\n-const rate = 2\n+const rate = 4')
 })
 
-test('a command is suggested without the commands that the person has hidden', async () => {
+test("an agent that suggests a command doesn't get hidden commands", async () => {
   await find('New terminal')
   const composer = page.getByLabel('Command', { exact: true }).first()
   const blocks = () => page.locator('[data-block-header]').count()
@@ -121,7 +122,7 @@ test('a command is suggested without the commands that the person has hidden', a
   expect(got).not.toContain('hidden-word')
 })
 
-test('the question why a script has failed arrives with what it printed', async () => {
+test("the question why a script has failed is sent with the script's output", async () => {
   await page.keyboard.press('Escape')
   await page.getByLabel('Project spaces').getByRole('button', { name: 'shop' }).click()
   await page.getByRole('tab', { name: 'Scripts' }).click()

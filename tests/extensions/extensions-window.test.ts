@@ -109,7 +109,7 @@ async function approve(): Promise<void> {
 test("an extension's frame gets the focus by a press, and not by itself", async () => {
   await approve()
   await page.locator('[data-rail-item]').click()
-  // Nothing is evaluated in the frame yet, as that would count as a press there.
+  // The test doesn't evaluate anything in the frame yet, because the browser would count that as a press there.
   await page.locator('iframe:not(.invisible)[title="Hello"]').waitFor()
   await button('Search').click()
   await page.keyboard.type('not for extensions', { delay: 80 })

@@ -11,6 +11,7 @@ interface Comment {
   parent?: { id: number }
   resolved: boolean
   createdOn: string
+  pending?: boolean
 }
 export interface BitbucketPull {
   id: number
@@ -40,7 +41,7 @@ const KNOWN = new Set(
   ),
 )
 
-/** Names of rights as they were before API tokens. Each includes the right to read. */
+/** Scopes with the names from before API tokens. Each includes the right to read. */
 const SCOPES = 'account, pullrequest:write, repository:write'
 
 /** Simulates Bitbucket with one repository. It returns shortened commit ids, and has no refs for pull requests. */
@@ -110,8 +111,18 @@ export class BitbucketForge extends ForgeServer {
       links: { html: { href: `${this.base}/${this.fullName}/pull-requests/${pull.id}` } },
     }
   }
-  private toComment = ({ id, author, raw, inline, parent, resolved, createdOn }: Comment): Body => ({
+  private toComment = ({
     id,
+    author,
+    raw,
+    inline,
+    parent,
+    resolved,
+    createdOn,
+    pending = false,
+  }: Comment): Body => ({
+    id,
+    pending,
     content: { raw },
     user: this.account(author),
     created_on: createdOn,
@@ -153,10 +164,10 @@ export class BitbucketForge extends ForgeServer {
       case 'GET ':
         return await this.record(pull)
       case 'PUT ': {
-        const { reviewers, ...others } = body
+        const { reviewers = [], ...others } = body
         if (!body.title) throw new Refusal(400, 'title: required key not provided')
-        const logins = (reviewers as { uuid: string }[] | undefined)?.map(({ uuid }) => uuid.slice(1, -1))
-        Object.assign(pull, others, logins && { reviewers: logins })
+        const logins = (reviewers as { uuid: string }[]).map(({ uuid }) => uuid.slice(1, -1))
+        Object.assign(pull, others, { reviewers: logins })
         return await this.record(pull)
       }
       case 'POST /decline':

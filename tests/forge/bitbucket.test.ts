@@ -53,13 +53,38 @@ test('a pull request without a ref of its own gets its numbers from git', async 
   expect(counted).toMatchObject({ commits: 1, summary: { changedFiles: 1, checks: 'passing' } })
 })
 
-test('rights of a token are known by their older names, too', () => {
+test("a token's scopes are also recognized by their older names", () => {
   expect(check).toMatchObject({ status: 'ok', missingScopes: [] })
 })
 
 test('repositories are listed for cloning, workspace by workspace', async () => {
   const { repositories } = await backend.invoke('list_forge_repositories', { query: null })
   expect(repositories).toMatchObject([{ fullName: 'acme/app' }])
+})
+
+test('whoever closes a pull request is told that it stays closed', async () => {
+  const { closeConfirmation } = (await backend.invoke('get_pull_request_actions', of))!
+  expect(closeConfirmation.description).toContain("can't be reopened")
+})
+
+test('a new title leaves the reviewers as they are', async () => {
+  await backend.invoke('update_pull_request', { ...of, edit: { title: 'Twenty in words' } })
+  expect([pull.title, pull.reviewers]).toEqual(['Twenty in words', ['bob']])
+})
+
+test("comments of a review that was begun on the forge's page aren't shown as sent", async () => {
+  const inline = { path: 'app.txt', to: 20 }
+  const draft = {
+    id: 1,
+    author: 'bob',
+    raw: 'Hm',
+    createdOn: '2026-01-01T00:00:00Z',
+    resolved: false,
+    inline,
+  }
+  pull.comments.push({ ...draft, pending: true })
+  expect((await backend.invoke('get_pull_request_review_threads', fresh()))!.threads).toEqual([])
+  pull.comments.pop()
 })
 
 test('a review, a reply, resolving a thread, and a real merge', async () => {

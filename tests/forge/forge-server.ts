@@ -54,12 +54,19 @@ export abstract class ForgeServer {
   newId(): number {
     return ++this.lastId
   }
+  /** The host, with the path below which the forge is installed. */
   get host(): string {
-    return new URL(this.base).host
+    return this.base.replace('http://', '')
   }
 
-  async listen(port = 0): Promise<this> {
+  /** Starts the server. `path` is the one below which the forge is installed, as in "/gitlab". */
+  async listen(port = 0, path = ''): Promise<this> {
     this.server = createServer((request, response) => {
+      if (!request.url!.startsWith(`${path}/`)) {
+        if (readToken(request)) this.faults.push(`Another program got the token at ${request.url}`)
+        return void response.writeHead(404).end()
+      }
+      request.url = request.url!.slice(path.length)
       this.serve(request, response).catch((error: unknown) => {
         this.faults.push(`Stand-in: ${(error as Error).stack}`)
         if (!response.headersSent) response.writeHead(500)
@@ -67,7 +74,7 @@ export abstract class ForgeServer {
       })
     })
     await new Promise<void>(done => this.server!.listen(port, '127.0.0.1', done))
-    this.base = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+    this.base = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}${path}`
     return this
   }
   close(): void {
@@ -88,7 +95,7 @@ export abstract class ForgeServer {
         return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()
       await this.dawdle()
       const refusal = writes && viewer ? this.refusePush(repositoryOf(url.pathname), viewer) : null
-      // Git shows only plain text to the person.
+      // Git shows a refusal to the person only if it is plain text.
       if (refusal) return void response.writeHead(403, { 'Content-Type': 'text/plain' }).end(refusal)
       return serveGit(this.root, request, response, viewer)
     }
@@ -108,14 +115,14 @@ export abstract class ForgeServer {
   protected isPrivate(_path: string): boolean {
     return false
   }
-  /** Returns what the forge says to somebody who may not push to a repository, or null if the person may. */
+  /** Returns the forge's refusal if the viewer has no right to push to a repository, or null. */
   protected refusePush(_fullName: string, _viewer: string): string | null {
     return null
   }
   protected abstract answer(call: Call): Promise<void>
 }
 
-/** Returns the name of the repository to which a path of git's belongs. */
+/** Returns the repository's name from the path of a git request. */
 const repositoryOf = (path: string) =>
   decodeURIComponent(path).replace(/^\/|(\.git)?\/(info\/refs|git-[a-z-]+)$/g, '')
 

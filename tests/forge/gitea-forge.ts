@@ -67,7 +67,7 @@ const LABELS = [
 
 /** Simulates Gitea and Forgejo with one repository. Requests and responses are checked against the published API description. */
 export class GiteaForge extends ForgeServer {
-  /** For up to half a minute after a push, nothing is mergeable. */
+  /** True while the forge still checks for conflicts. It reports "not mergeable" then, for up to half a minute after a push. */
   isChecking = false
   private readonly api = new ApiDescription(join(import.meta.dirname, 'descriptions', 'gitea-api.json'))
   readonly git: BareRepository
@@ -258,12 +258,15 @@ export class GiteaForge extends ForgeServer {
         }
       }
       const made = await Promise.all(comments.map(makeComment))
+      // A review that was begun on the website is published with the new one.
+      const begun = pull.reviews.find(({ author, state }) => author === viewer && state === 'PENDING')
+      if (begun) pull.reviews.splice(pull.reviews.indexOf(begun), 1)
       const review = {
         author: viewer,
         commit_id,
         state: event,
         body: text,
-        comments: made,
+        comments: [...(begun?.comments ?? []), ...made],
         submittedAt: now(),
       }
       pull.reviews.push({ id: this.newId(), ...review })

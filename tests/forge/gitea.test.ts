@@ -71,6 +71,28 @@ test('a review, a reply in its thread, and unsupported actions are reported', as
   expect(support['threads.resolveReviewThread']).toBeUndefined()
 })
 
+test("a review that was begun on the forge's page is neither shown nor published", async () => {
+  const [posted] = pull.reviews
+  const comments = posted!.comments.map(comment => ({ ...comment, id: 9999, body: 'Silly' }))
+  const begun = { ...posted!, id: 9998, state: 'PENDING', comments }
+  pull.reviews.push(begun)
+  const { threads } = (await backend.invoke('get_pull_request_review_threads', fresh()))!
+  const shown = threads.flatMap(thread => thread.comments.map(({ body }) => body))
+  expect(shown).not.toContain('Silly')
+  const submission = { event: 'comment' as const, body: 'Fine', comments: [], commitId: pull.sha }
+  for (const send of [
+    () => backend.invoke('submit_pull_request_review', { ...of, submission }),
+    () =>
+      backend.invoke('reply_to_pull_request_review_thread', {
+        ...of,
+        inReplyTo: threads[0]!.id,
+        body: 'Yes',
+      }),
+  ])
+    await expect(send()).rejects.toThrow('would be published with this')
+  expect(pull.reviews.pop()).toBe(begun)
+})
+
 test('changes to a pull request, then a real merge', async () => {
   await backend.invoke('set_pull_request_labels', { ...of, labels: ['ready'] })
   await backend.invoke('set_pull_request_assignees', { ...of, assignees: ['ann'] })

@@ -336,7 +336,7 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
   expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
 })
 
-test("a maintainer pushes to a fork that allows it, and is offered another remote where a repository doesn't", async () => {
+test('a maintainer can push to a fork that allows it, and is offered another remote after a refused push', async () => {
   const { forge, sample } = seeded
   sample.forkRepository('acme/app', 'eve/app')
   forge.addRepository('eve/app', { parent: repo })
@@ -413,7 +413,7 @@ test("a task's pull request publishes no unfinished commits of the branch on whi
   expect(git(cwd, 'branch', '--remotes', '--contains', 'redesign')).toBe('')
   const warnings = [expect.stringContaining('“WIP: my redesign”')]
   expect(await preview('createBranch')).toMatchObject({ refusal: null, warnings })
-  // An approval alone doesn't agree to that, also where it completes the task.
+  // An approval usually completes this task. But it doesn't confirm the warning, so nothing is pushed.
   await backend.invoke('update_task_overrides', { taskId, patch: { autoCompleteOnApproval: true } })
   const review = { taskId, status: 'humanReview', beforeTaskId: null, afterTaskId: null }
   await backend.invoke('move_task', review)
@@ -534,7 +534,7 @@ test("an action that the forge carried out isn't reported as failed if its respo
   })
 })
 
-/** Merges the work of a worktree by a pull request. */
+/** Merges a worktree's branch by a pull request. */
 const atForge =
   (method: 'squash' | 'rebase', base = 'main') =>
   async (path: string, head: string): Promise<void> => {
@@ -557,7 +557,7 @@ test.each([
     },
   ],
 ])(
-  'after a %s every place says that work has arrived, before and after a pull and a change of its lines, and later work has not',
+  "after a %s, commits are shown as merged everywhere, before and after a pull and after changes of the same lines, but later commits aren't",
   async (kind, merge) => {
     const cwd = seeded.busy
     await backend.invoke('add_project', { path: cwd })
@@ -603,12 +603,12 @@ test.each([
     expect(await ask()).toEqual(arrived)
     commit(path, 'three')
     expect(await ask()).toEqual(missing(1))
-    // Without this push, the next row's pull would have to merge.
+    // The next row starts with a pull, which would have to merge if this commit wasn't pushed.
     await backend.invoke('push_git_repository', { cwd, limit: 1 })
   },
 )
 
-test('work whose pull request went into another branch has arrived', async () => {
+test('commits count as merged if their pull request was merged into another branch', async () => {
   const cwd = seeded.busy
   await backend.invoke('add_project', { path: cwd })
   git(join(seeded.sample.root, 'acme/busy.git'), 'branch', 'next', 'main')

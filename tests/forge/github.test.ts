@@ -111,6 +111,14 @@ describe('reading', () => {
     expect(texts.oldText).toContain('line 20')
   })
 
+  test("comments of a review that was begun on the forge's page aren't shown as sent", async () => {
+    const draft = await seeded.forge.addThread(repo, pull, 'bob', { path: 'app.txt', line: 21, body: 'Hm' })
+    draft.isDraft = true
+    expect((await backend.invoke('get_pull_request', fresh()))!.summary.unresolvedThreads).toBe(1)
+    expect((await backend.invoke('get_pull_request_review_threads', fresh()))!.threads).toHaveLength(1)
+    pull.threads.pop()
+  })
+
   test('loaded data is shown while the forge is offline, which is reported', async () => {
     seeded.forge.interfere = request => !!request.socket.destroy()
     const isTold = () =>

@@ -62,9 +62,9 @@ export interface MergeRequest {
   reviewers: string[]
   /** Reviewers who have requested changes. */
   unhappy: Set<string>
-  /** "Delete source branch", which the author can untick. */
+  /** The author's choice for "Delete source branch". */
   deletesBranch: boolean
-  /** Whether it is merged as soon as its pipeline has succeeded. */
+  /** True if the merge request is merged automatically once its pipeline has succeeded. */
   waits: boolean
   approvedBy: Set<string>
   discussions: Discussion[]
@@ -80,11 +80,11 @@ export interface Project {
   path: string
   git: BareRepository
   requests: MergeRequest[]
-  /** Everybody with access. By default, they are developers, who may push to all branches but the protected `main`. */
+  /** Names of all people with access. Without further rights, they may push to all branches but the protected `main`. */
   people: string[]
-  /** They may also push to `main`, and merge into it. */
+  /** Names of the people who may also push to `main` and merge into it. */
   maintainers: string[]
-  /** The status of the newest pipeline. A project doesn't require its success by default. */
+  /** Status of the newest pipeline. A merge doesn't require its success. */
   pipeline: 'running' | 'success'
   statuses: { id: number; name: string; status: string; allow_failure: boolean }[]
 }
@@ -340,7 +340,7 @@ export class GitLabForge extends ForgeServer {
     },
     'PUT /projects/:id/merge_requests/:iid': async ({ project, mr, body, viewer }) => {
       const words = (value: Value | undefined) => (value as string | undefined)?.split(',') ?? []
-      // Without a paid plan, only the first one is kept.
+      // Without a paid plan, GitLab keeps only the first person.
       const people = (value: Value | undefined) =>
         (value as Value[]).flatMap(id => (id === 0 ? [] : (this.login(id) ?? []))).slice(0, 1)
       if (body.title && body.title !== mr.title)
@@ -457,7 +457,7 @@ export class GitLabForge extends ForgeServer {
     },
     'POST /projects/:id/merge_requests/:iid/approve': ({ mr, viewer, body }) => {
       if (body.sha && body.sha !== mr.sha) throw new Refusal(409, 'SHA does not match HEAD of source branch')
-      // That is how the real forge refuses a second approval.
+      // GitLab sends this response to a second approval.
       if (mr.approvedBy.has(viewer)) throw new Refusal(401, '401 Unauthorized')
       mr.approvedBy.add(viewer)
       this.tell(mr, viewer, 'approved this merge request')
@@ -465,7 +465,7 @@ export class GitLabForge extends ForgeServer {
     },
     'PUT /projects/:id/merge_requests/:iid/merge': async ({ project, mr, body, viewer }) => {
       await this.record(project, mr)
-      // That is how the real forge refuses somebody who may not push to the target branch.
+      // GitLab sends this response to people who may not push to the target branch.
       if (!project.maintainers.includes(viewer)) throw new Refusal(401, '401 Unauthorized')
       if (body.merge_when_pipeline_succeeds && project.pipeline === 'running') {
         mr.waits = true
@@ -502,7 +502,7 @@ export class GitLabForge extends ForgeServer {
       merge_method: 'merge',
       squash_option: 'default_off',
       remove_source_branch_after_merge: true,
-      // Empty for people who have access by an invited group.
+      // GitLab leaves these empty for members of an invited group.
       permissions: { project_access: null, group_access: null },
     }
   }

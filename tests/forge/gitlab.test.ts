@@ -18,7 +18,7 @@ const startBackend = () => new BackendClient(join(sample.root, 'profile'), { HOM
 
 beforeAll(async () => {
   sample.makeRepository('team/tools/app')
-  forge = await new GitLabForge(sample.root).listen()
+  forge = await new GitLabForge(sample.root).listen(0, '/gitlab')
   for (const login of ['ann', 'bob']) forge.addPerson(login)
   project = forge.addProject('team/tools/app', ['ann', 'bob'])
   project.statuses = [
@@ -40,11 +40,12 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('an account is found by its token', async () => {
-  const found = await backend.invoke('probe_forge_instance', { forge: 'gitlab', input: forge.base })
+test("a server below a path is found by any page's address, and an account by its token", async () => {
+  const input = `${forge.base}/team/tools/app/-/merge_requests/1`
+  const found = await backend.invoke('probe_forge_instance', { forge: 'gitlab', input })
   expect(found).toEqual({ status: 'found', forge: 'gitlab', instance: forge.host })
-  const input = { forge: 'gitlab', instance: forge.host, token: 'glpat-bob' }
-  const check = await backend.invoke('check_forge_account', { input })
+  const login = { forge: 'gitlab', instance: forge.host, token: 'glpat-bob' }
+  const check = await backend.invoke('check_forge_account', { input: login })
   expect(check).toMatchObject({ status: 'ok', login: 'bob', grantedScopes: ['api'] })
   await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
 })
@@ -123,7 +124,7 @@ test('a review with comments on unchanged lines is posted as a whole, and a refu
   expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
 })
 
-test('changes are requested by whoever can be a reviewer, and nobody else is told so', async () => {
+test('a request for changes succeeds only for people who can be reviewers', async () => {
   const wanted = { title: 'Say fifty in words', source: 'small', author: 'ann' }
   const other = await forge.openRequest(project, wanted)
   const submission = {
@@ -133,7 +134,7 @@ test('changes are requested by whoever can be a reviewer, and nobody else is tol
     commitId: other.sha,
   }
   const submit = () => backend.invoke('submit_pull_request_review', { ...of, number: other.iid, submission })
-  // GitLab takes only one reviewer here, and answers with a success all the same.
+  // Without a paid plan, GitLab accepts only one reviewer, but still reports success.
   other.reviewers = ['ann']
   await expect(submit()).rejects.toThrow('Only reviewers can request changes at GitLab')
   expect([other.discussions, other.drafts]).toEqual([[], []])
@@ -142,7 +143,7 @@ test('changes are requested by whoever can be a reviewer, and nobody else is tol
   expect([other.reviewers, [...other.unhappy]]).toEqual([['bob'], ['bob']])
 })
 
-test('a developer corrects a merge request without the right to merge it', async () => {
+test('a developer without the right to merge can edit a merge request', async () => {
   const parentDir = join(sample.root, 'trees')
   const { path, pullRequestPush } = await backend.invoke('create_pull_request_worktree', { ...of, parentDir })
   expect(pullRequestPush).toBe('upstream')
@@ -225,7 +226,7 @@ test("git push and pull work with the account, and git's credential helper never
   sample.git('app', 'switch', '--quiet', 'main')
 })
 
-test('a merge can wait for the pipeline, also where that is no condition', async () => {
+test("a merge can wait for the pipeline even if the project doesn't require its success", async () => {
   Object.assign(project, { maintainers: ['bob'], pipeline: 'running' })
   mr.deletesBranch = false
   await backend.invoke('get_pull_request', fresh())

@@ -192,7 +192,8 @@ test('an agent splits the changes into commits, which are created and undone', a
 })
 
 test('a conflict is resolved in the editor, and the merge is completed', async () => {
-  // The branch grows in a worktree of its own. With a switch here and back, the window could still show the other branch.
+  // The other branch gets its commit in a separate worktree. After a switch to it and back, the window might still show the other
+  // branch.
   const other = join(app.folder, 'sale')
   git('worktree', 'add', '-q', '-b', 'sale', other)
   writeFileSync(join(other, 'price.txt'), 'apples 1\npears 1\n')
@@ -224,7 +225,7 @@ test('a conflict is resolved in the editor, and the merge is completed', async (
   await page.getByText('No changes').waitFor()
 })
 
-test('what is selected in a diff is copied and sent whole, also where it was scrolled out of view', async () => {
+test('a selection in a diff is copied and sent completely, even if a part was scrolled out of view', async () => {
   const lines = Array.from({ length: 400 }, (_, i) => `line ${i}`)
   write('many.txt', lines.join('\n'))
   const line = (n: number) => page.locator('[data-diff-code]').getByText(`line ${n}`, { exact: true })
@@ -247,10 +248,13 @@ test('what is selected in a diff is copied and sent whole, also where it was scr
   await page.mouse.up()
   await page.keyboard.press('Control+c')
   await expect.poll(copied).toBe(lines.slice(2, 391).join('\n'))
+  // An agent adds a line above. The selection stays with its text.
+  write('many.txt', ['above', ...lines].join('\n'))
+  await page.getByText('+401').first().waitFor()
   await line(390).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy with location' }).click()
   const sent = lines.slice(2, 391).map(text => `+${text}`)
-  await expect.poll(copied).toBe(`many.txt lines 3-391 (new)\n\n${sent.join('\n')}`)
+  await expect.poll(copied).toBe(`many.txt lines 4-392 (new)\n\n${sent.join('\n')}`)
 })
 
 test('in a narrow pane a selected file opens over the list', async () => {

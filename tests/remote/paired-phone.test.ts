@@ -119,7 +119,7 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   await commit.locator('[data-git-change-path="notes.md"]').waitFor()
   await back.last().tap()
   await commit.waitFor({ state: 'detached' })
-  // A photo is longer than what is sent at once, and its prompt arrives with it.
+  // The photo is too long for one request, and still arrives together with its prompt.
   const photo = { name: 'photo.jpg', mimeType: 'image/jpeg', buffer: Buffer.alloc(9_000_000, 'photo') }
   await phone.locator('input[type=file]').last().setInputFiles(photo)
   await phone.getByRole('textbox', { name: 'Prompt' }).last().tap()

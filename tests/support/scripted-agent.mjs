@@ -1,7 +1,8 @@
 #!/usr/bin/env node
-// An agent without a model. It uses the real protocol, and the prompt's first word selects what it does. ORVO_SCRIPTED_STEP_MS
-// slows it down; ORVO_SCRIPTED_MODE is its permission mode until another is chosen; ORVO_SCRIPTED_SIGN_IN names a file without
-// which it requires a sign-in (`--login` creates it). ORVO_SCRIPTED_RECORD names a file to which it adds what it gets, as JSON.
+// Agent without a model for tests. It uses the real protocol, and the prompt's first word selects an action. Environment variables:
+// ORVO_SCRIPTED_STEP_MS slows it down; ORVO_SCRIPTED_MODE is its permission mode until another is chosen; ORVO_SCRIPTED_SIGN_IN
+// names a file without which it requires a sign-in (`--login` creates it); ORVO_SCRIPTED_RECORD names a file to which it appends
+// each prompt as JSON.
 import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'

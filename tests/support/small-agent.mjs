@@ -1,7 +1,9 @@
 #!/usr/bin/env node
 // The minimum that an agent can support: sessions and prompts, but neither loading old sessions nor options. `edit FILE WORDS`
-// writes through the application; other prompts are repeated.
+// writes through the application, and `later FILE WORDS` does so once the file `go` exists; other prompts are repeated.
+import { existsSync } from 'node:fs'
 import { createInterface } from 'node:readline'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 let lastId = 0
 let stop
@@ -26,7 +28,8 @@ async function prompt({ sessionId, prompt: blocks }) {
     clearInterval(timer)
     return { stopReason: 'cancelled' }
   }
-  if (first === 'edit') {
+  while (first === 'later' && !existsSync(`${cwd}/go`)) await sleep(20)
+  if (first === 'edit' || first === 'later') {
     const path = `${cwd}/${file}`
     const toolCallId = `edit-${lastId}`
     update({ sessionUpdate: 'tool_call', toolCallId, title: `Edit ${file}`, kind: 'edit' })

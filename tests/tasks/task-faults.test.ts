@@ -287,7 +287,7 @@ test("the person's own lines in the project folder aren't published with a task"
 test.each([
   { own: { postCompletionAction: 'migrateToProject', migrateMode: 'merge' }, place: 'main' },
   { own: { postCompletionAction: 'createBranch', branchPush: 'local' }, place: 'task/2-thank-them' },
-])('a task that waited for another begins with the work of that one, on $place', async ({ own, place }) => {
+])('a task that waited for another starts with the commits of that one on $place', async ({ own, place }) => {
   await set(own)
   const tasks = [await add('Greet people'), await add('Thank them')] as const
   await backend.invoke('set_task_blocked_by', { taskId: tasks[1].id, blockerIds: [tasks[0].id] })
@@ -307,7 +307,7 @@ test.each([
   expect(execFileSync('git', show, { encoding: 'utf8' })).toMatch(/^Work on #1[^]*^Work on #2/m)
 })
 
-test('after its project was deleted and cloned again, a task says that git knows nothing of its work', async () => {
+test('a task reports that its commits are gone after its project was deleted and cloned again', async () => {
   await set({ postCompletionAction: 'nothing' })
   const task = await add('Greet people')
   await expect.poll(() => stands(task)).toBe('planned idle')

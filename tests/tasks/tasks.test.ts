@@ -252,7 +252,7 @@ test('a task shows "Not merged" when its agent goes on working after the merge',
   }
 })
 
-test('a card that slides under the pointer ignores the second press of a double click', async () => {
+test('a card that moves under the pointer ignores the second press of a double click', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
@@ -279,7 +279,7 @@ test('a card that slides under the pointer ignores the second press of a double 
     const place = { x: x + width / 2, y: y + height / 2 }
     const buttonThere = () =>
       page.evaluate(({ x, y }) => document.elementFromPoint(x, y)?.closest('button')?.textContent, place)
-    // Looks in the very frame in which the second card takes the place of the first.
+    // Checks the position in the same frame in which the second card moves there.
     const atOnce = page.evaluate(async ({ x, y }) => {
       const cards = document.querySelector('[data-task-column=planned]')!
       while (cards.querySelectorAll('[data-task-card]').length > 1) await new Promise(requestAnimationFrame)

@@ -77,7 +77,7 @@ const sleep = (n: number) => `sleep 432${n}.${process.pid}`
 const sleeping = () =>
   spawnSync('pgrep', ['-f', `sleep 432[0-9]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
 
-test('a second stop ends everything in the terminal of a script, also processes that ignore SIGTERM', async () => {
+test("a second stop ends all processes in a script's terminal, even those that ignore SIGTERM", async () => {
   await show(
     'p',
     run(`trap '' TERM HUP; ${sleep(1)} & (trap '' TERM HUP; ${sleep(2)}) & echo up; wait; ${sleep(3)}`),
@@ -85,7 +85,7 @@ test('a second stop ends everything in the terminal of a script, also processes 
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')
   const stop = () => backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
-  // After the first one, the script may save for as long as it needs.
+  // After the first stop, a script may take as long as it needs to save.
   void stop()
   const [state] = await stop()
   expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })

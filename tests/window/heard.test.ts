@@ -11,7 +11,7 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-test('screen readers hear what scripts, agents and git have done', async () => {
+test('results of scripts, agents and git commands are announced to screen readers', async () => {
   const folder = makeTestFolder()
   const shop = join(folder, 'home', 'shop')
   const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' }).trim()
@@ -29,7 +29,7 @@ test('screen readers hear what scripts, agents and git have done', async () => {
   app = await openApp({
     folder,
     env: { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' },
-    // F8 usually leads to toasts, unless a command has this key.
+    // F8 usually focuses the toasts. A command with this key takes precedence.
     settings: { defaultAiProvider: 'scripted', keyboardShortcuts: { gitDiffNextHunk: 'F8' } },
     projects: [shop],
   })

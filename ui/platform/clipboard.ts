@@ -35,8 +35,8 @@ export async function copyText(
   return true
 }
 /**
- * Returns the selected text as Ctrl+C copies it. The page contains only a part of a long diff or thread; such views answer `copy`
- * events with the whole text.
+ * Returns the selected text as Ctrl+C copies it. The page contains only a part of a long diff or thread, and these views put the
+ * whole text into the `copy` event.
  */
 export function readSelectedText(): string {
   const selection = getSelection()

@@ -1,7 +1,7 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { settingValuesEqual } from './schema-engine.ts'
 
-/** The fields of a record, or the entries of a list by their ids. Null for a value that can only be replaced as a whole. */
+/** Returns the fields of a record, or the entries of a list by their ids. Null for a value that can only be replaced as a whole. */
 function partsOf(value: unknown): Map<string, unknown> | null {
   if (isPlainRecord(value)) return new Map(Object.entries(value))
   const hasIds = (entry: unknown) => isPlainRecord(entry) && typeof entry.id === 'string'
@@ -16,8 +16,8 @@ function partsOfBoth(a: unknown, b: unknown): [Map<string, unknown>, Map<string,
 const isRemoval = (part: unknown) => part === null || (isPlainRecord(part) && part.remove === true)
 
 /**
- * Changes only those parts of a setting that are given: an agent that wants to change one field seldom sends the others, too.
- * Null removes a field, and `remove: true` an entry of a list.
+ * Changes only the given parts of a setting, because an agent that wants to change one field rarely sends the others. Null removes
+ * a field, and `remove: true` an entry of a list.
  */
 export function changeSettingParts(current: unknown, given: unknown): unknown {
   const both = partsOfBoth(current, given)
@@ -30,7 +30,7 @@ export function changeSettingParts(current: unknown, given: unknown): unknown {
 }
 
 export interface SettingDifference {
-  /** The names of the fields that lead to the part. Empty for the whole setting. */
+  /** Names of the nested fields, from the outermost in. Empty for the whole setting. */
   path: string[]
   before: unknown
   after: unknown
@@ -50,7 +50,8 @@ export function listSettingDifferences(
 }
 
 /**
- * Finds a given part that had no effect, because it is unknown or invalid: the setting has its earlier or its usual value there.
+ * Finds a given part that had no effect, because it is unknown or invalid. The setting then still has its former or default value
+ * there.
  */
 export function findIgnoredPart(
   given: unknown,

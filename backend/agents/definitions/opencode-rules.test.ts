@@ -2,7 +2,7 @@ import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import { expect, test } from 'vitest'
 import { rulesForOpenCode } from './opencode-rules.ts'
 
-test('of the rules for a custom agent and the settings of OpenCode, the stricter ones hold', () => {
+test("OpenCode follows the stricter of a custom agent's rules and the person's own settings", () => {
   const settings = {
     permission: { bash: { '*': 'allow', 'rm *': 'deny' }, read: { '*.key': 'deny' } },
     agent: { build: { permission: { bash: { 'git *': 'allow' } } }, plain: {} },
@@ -13,7 +13,8 @@ test('of the rules for a custom agent and the settings of OpenCode, the stricter
     [{ name: 'shelf' }, { name: 'other' }],
     settings,
   )
-  // Each name is one that the settings don't have, so that it comes after all that they have.
+  // OpenCode applies the last matching name. A name such as "edi?" isn't in the person's settings, so it is added after all of
+  // theirs.
   const expected = { 'edi?': 'deny', 'bas?': { '*': 'ask', 'rm *': 'deny' }, 'other_*': 'ask' }
   expect(JSON.parse(all!)).toEqual(expected)
   const bash = { ...expected['bas?'], 'git *': 'ask' }

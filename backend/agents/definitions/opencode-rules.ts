@@ -10,16 +10,16 @@ export interface OpenCodeSettings {
   agent?: Record<string, { permission?: Permission }>
 }
 
-/** OpenCode's names for what the rules of custom agents are about. */
-const NAMES = {
+/** OpenCode's permissions for each kind of tool in a custom agent's rules. */
+const PERMISSIONS = {
   read: ['read', 'glob', 'grep', 'list'],
   edit: ['edit'],
   execute: ['bash'],
   web: ['webfetch', 'websearch'],
 } as const
 
-/** Tells if a name in OpenCode's settings stands for a permission. It may have wildcards. */
-function isFor(name: string, permission: string): boolean {
+/** Tells if a name in OpenCode's settings, which may have wildcards, matches a permission. */
+function matchesPermission(name: string, permission: string): boolean {
   const pattern = name
     .replace(/[.+^${}()|[\]\\]/g, '\\$&')
     .replaceAll('*', '.*')
@@ -27,14 +27,17 @@ function isFor(name: string, permission: string): boolean {
   return new RegExp(`^${pattern}$`).test(permission)
 }
 /**
- * Returns the person's settings for a permission, but with "ask" in place of "allow". Of the patterns that fit, OpenCode takes the
- * last one, so they keep their order.
+ * Returns the person's settings for a permission, but with "ask" in place of "allow". OpenCode applies the last matching pattern,
+ * so the patterns keep their order.
  */
-function askInstead(permission: string, given: readonly (Permission | undefined)[]): Record<string, Action> {
+function withoutAllow(
+  permission: string,
+  given: readonly (Permission | undefined)[],
+): Record<string, Action> {
   const found = new Map<string, Action>([['*', 'ask']])
   for (const own of given)
     for (const [name, rules] of Object.entries(typeof own === 'string' ? { '*': own } : (own ?? {})))
-      if (isFor(name, permission))
+      if (matchesPermission(name, permission))
         for (const [pattern, action] of Object.entries(typeof rules === 'string' ? { '*': rules } : rules)) {
           found.delete(pattern)
           found.set(pattern, action === 'allow' ? 'ask' : action)
@@ -51,25 +54,27 @@ export function rulesForOpenCode(
   servers: readonly { name: string }[],
   settings: OpenCodeSettings | null,
 ): Record<string, string> {
-  const tools = Object.entries(NAMES).flatMap(([tool, names]) =>
-    names.map((name): [string, AgentToolRule] => [name, rules[tool as keyof typeof NAMES]]),
+  const tools = Object.entries(PERMISSIONS).flatMap(([tool, names]) =>
+    names.map((name): [string, AgentToolRule] => [name, rules[tool as keyof typeof PERMISSIONS]]),
   )
   const all: [string, AgentToolRule][] = rules.withoutSkills ? [...tools, ['skill', 'off']] : tools
   const toPermission = (...given: (Permission | undefined)[]): Permission => ({
-    // OpenCode would drop a single word for everything, because it can't be joined with the rules below.
+    // A single word for all permissions ("permission": "ask") becomes the pattern "*", because OpenCode would drop the word when it
+    // merges the rules below.
     ...(typeof given.at(-1) === 'string' && { '*': given.at(-1) as Action }),
     ...Object.fromEntries(
       all.flatMap(([name, rule]) => {
-        // What is allowed is left to the person's own settings.
+        // Tools that the rules allow follow the person's own settings, which may be stricter.
         if (rule === 'allow') return []
-        // A name that the settings don't have comes after all that they have, and so it takes precedence.
+        // OpenCode applies the last matching name. "bash" would keep its place in the person's settings, but "bas?" is new there,
+        // so it comes last.
         const last = `${name.slice(0, -1)}?`
-        return [[last, rule === 'off' ? 'deny' : askInstead(name, given)]]
+        return [[last, rule === 'off' ? 'deny' : withoutAllow(name, given)]]
       }),
     ),
     ...Object.fromEntries(
       servers.flatMap(({ name }): [string, Action][] => {
-        // For Orvo's own tools, the agent always has to ask. Orvo then checks the rule for each call.
+        // Orvo's own tools always need a permission request, because Orvo checks the rule for each call then.
         const rule = name.startsWith(OWN_SERVER) ? 'ask' : permissionLevel(rules.mcp, name)
         return rule === 'allow' ? [] : [[`${name}_*`, rule === 'off' ? 'deny' : 'ask']]
       }),

@@ -36,8 +36,8 @@ export const toolsThatAreOff = (tools: AgentToolPolicy): RuntimeTool[] =>
   (['read', 'edit', 'execute', 'web'] as const).filter(tool => tools[tool] === 'off')
 
 /**
- * Tells if an agent's program has to ask before it uses a tool. The agent's rules are applied at that moment, so the program may
- * not skip asking.
+ * Tells if an agent's program has to request permission before it changes anything. Orvo applies a custom agent's rules to these
+ * requests, so the rules would have no effect on a program that sends none.
  */
 export const mustAskFirst = ({ edit, execute }: AgentToolPolicy): boolean =>
   edit !== 'allow' || execute !== 'allow'

@@ -149,7 +149,8 @@ export class McpServers {
     if (known && age < (isWorking ? FRESH_MS : RETRY_MS)) return isWorking
     const checking = this.check(server)
     if (isWorking && age < TRUSTED_MS) return true
-    // A server that worked last time may need long to start. Without it, the agent would lack its tools for as long as it runs.
+    // Waits for a slow start if the server worked last time: the agent gets its list of servers only once, and would lack these
+    // tools until it ends.
     if (isWorking) return (await checking).status.kind === 'connected'
     const late = new Promise<null>(done => setTimeout(done, known ? DOUBT_MS : WAIT_MS, null).unref())
     return (await Promise.race([checking, late]))?.status.kind === 'connected'

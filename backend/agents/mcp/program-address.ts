@@ -12,8 +12,8 @@ import { AgentProcess } from '../agent-process.ts'
 const INTERNAL_ERROR = -32603
 const digest = (text = '') => createHash('sha256').update(text).digest()
 /**
- * Tells if an agent has sent a request, which has the key. Requests with an Origin header are refused: only browsers send it, and no
- * web page may use these servers.
+ * Tells if a request has the key that only Orvo's agents get. Requests with an Origin header are refused: only browsers send it,
+ * and no web page may use these servers.
  */
 export const isFromAgent = ({ headers: { authorization, origin } }: IncomingMessage, key: string): boolean =>
   !origin && timingSafeEqual(digest(authorization), digest(key))

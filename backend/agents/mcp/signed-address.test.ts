@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import { SignedAddresses } from './signed-address.ts'
 
-test('a server with a sign-in gets the token of the moment, and only agents can reach it', async () => {
+test('each request to a server with a sign-in gets the current token, and only agents can send one', async () => {
   let valid = 'first'
   const server = createServer((request, response) => {
     const isValid = request.headers.authorization === `Bearer ${valid}`

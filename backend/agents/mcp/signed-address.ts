@@ -10,12 +10,15 @@ import type { McpServer } from '@agentclientprotocol/sdk'
 import { sendLongRequest } from '../../network.ts'
 import { isFromAgent } from './program-address.ts'
 
-/** Headers about a single connection, also about how its body is packed. The next connection gets its own. */
-const OF_THE_CONNECTION =
+/**
+ * Headers that are valid only for the connection to Orvo, such as the key and the body's compression. The connection to the MCP
+ * server gets its own.
+ */
+const CONNECTION_HEADERS =
   /^(authorization|connection|host|transfer-encoding|accept-encoding|content-(encoding|length))$/
 const passedOn = (headers: readonly [name: string, value: string | string[] | undefined][]) =>
   headers.flatMap(([name, value]) =>
-    value === undefined || OF_THE_CONNECTION.test(name) ? [] : [[name, String(value)] as const],
+    value === undefined || CONNECTION_HEADERS.test(name) ? [] : [[name, String(value)] as const],
   )
 
 interface Target {
@@ -27,8 +30,8 @@ interface Target {
 }
 
 /**
- * Offers MCP servers with a sign-in at addresses on localhost. Agents take an address and its headers only when they start, but a
- * token ends while they run. So each request gets its token here.
+ * Offers MCP servers with a sign-in at addresses on localhost. Agents read an address and its headers only when they start, but an
+ * access token expires while they run. So Orvo adds the current token to each request here.
  */
 export class SignedAddresses {
   private readonly key = `Bearer ${randomBytes(24).toString('hex')}`
@@ -66,7 +69,7 @@ export class SignedAddresses {
         ...target.headers,
         ...(token && { authorization: `Bearer ${token}` }),
       },
-      // Another server would get the token.
+      // A redirect could send the token to another server.
       redirect: 'manual',
       signal: left.signal,
       ...(hasBody && { body: await buffer(request) }),

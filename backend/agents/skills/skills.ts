@@ -94,8 +94,8 @@ export class Skills {
     })
   }
   /**
-   * Returns the skills that were made in Orvo for all projects or this one. Agent programs don't look where these lie, so threads
-   * have to be told of them.
+   * Returns the skills that were created in Orvo for all projects or this one. Agents don't search Orvo's folder for skills, so
+   * their prompts have to name these.
    */
   listOwn(projectId: string | undefined): Skill[] {
     const isHere = ({ source }: Skill) => source.kind === 'global' || source.projectId === projectId

@@ -61,8 +61,8 @@ function findRefusal(
 }
 
 /**
- * Sends the event of a monitor to its thread, as a prompt. If the budget is spent, the person has stopped the thread, or the agent
- * was woken too often, the prompt stays in the queue until the person sends it.
+ * Sends a monitor's event to its thread as a prompt. The prompt stays in the queue until the person sends it if the budget is
+ * spent, the person has stopped the thread, or monitors have prompted the agent too often in a row.
  */
 export function wakeThread(
   threads: Threads,

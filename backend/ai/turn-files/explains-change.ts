@@ -10,7 +10,7 @@ export const hasSameLines = (one: Buffer | null, other: Buffer | null): boolean 
     ? withLineFeeds(one.toString('latin1')) === withLineFeeds(other.toString('latin1'))
     : one === other
 
-/** Makes a reported edit. Returns undefined if the text isn't one in which it can have been made. */
+/** Applies a reported edit to a text. Undefined if the text doesn't contain the edit's old text. */
 function makeEdit(text: string, { newText, oldText }: FileDiff, everywhere: boolean): string | undefined {
   // Some agents report the old text of a new file as empty.
   if (!oldText) return text ? undefined : toLines(newText)
@@ -21,8 +21,8 @@ function makeEdit(text: string, { newText, oldText }: FileDiff, everywhere: bool
 }
 
 /**
- * Tells if an agent's reports account for all that has changed in a file. If not, others may have written there, too: the person,
- * another agent, or a command.
+ * Tells if the edits that an agent has reported lead from a file's old text to its new one. If not, the person, another agent or a
+ * command may have written in the file, too.
  */
 export function explainsChange(
   before: Buffer | null,

@@ -55,7 +55,7 @@ export const note = (
     diffs: diff ? [{ path: path(name), ...diff }] : [],
     ended,
   })
-/** An agent writes a file, or deletes it if `newText` is null, and reports both texts. */
+/** Lets an agent write a file, or delete it if `newText` is null, and report both texts. */
 export function edit(toolId: string, name: string, newText: string | null, by = files): void {
   const oldText = existsSync(path(name)) ? read(name) : null
   note(toolId, name, false, { oldText, newText: newText ?? '' }, by)
@@ -63,7 +63,7 @@ export function edit(toolId: string, name: string, newText: string | null, by = 
   else write(name, newText)
   note(toolId, name, true, undefined, by)
 }
-/** An agent runs a command, and doesn't report what that changes. */
+/** Lets an agent run a command that changes files, which agents don't report. */
 export function run(command: () => void, by = files): void {
   const call = { toolId: `command-${Math.random()}`, kind: 'execute', paths: [], diffs: [] }
   by.note({ ...call, ended: false })

@@ -22,7 +22,7 @@ export const toFileState = (bytes: Buffer | null): FileState => ({
   isLarge: false,
   digest: digestOf(bytes),
 })
-/** State of a file that can't be given back. */
+/** State of a file whose content isn't kept, so that it can't be restored. */
 export const NOT_KEPT: FileState = { bytes: null, isLarge: true, digest: LARGE }
 
 /** Reads a file. Returns undefined for folders and everything else that isn't a file. */
@@ -39,7 +39,7 @@ export function readFileState(path: string, maxBytes = MAX_KEPT): FileState | un
     return isGone ? toFileState(null) : undefined
   }
 }
-/** Tells if a file is as it was when its digest was made. */
+/** Tells if a file still has the content of a digest. */
 export function isAsBefore(path: string, digest: string): boolean {
   return readFileState(path, digest.startsWith(LARGE) ? -1 : MAX_KEPT)?.digest === digest
 }

@@ -5,7 +5,7 @@ import { type FileState, NO_FILE } from './file-state.ts'
 
 const unpack = promisify(gunzip)
 
-/** A file as it was before a turn. Its content is loaded apart. */
+/** State of a file before a turn. Its content is loaded separately. */
 export interface KeptFile {
   path: string
   /** Digest of the file at the end of the turn. Null while the turn runs. */
@@ -14,9 +14,12 @@ export interface KeptFile {
   was: string
   /** True if the old content isn't kept, for example because it is too large. */
   lost?: boolean
-  /** True if the agent's reports don't account for all that has changed. The person is asked then before the file is put back. */
+  /** True if the agent's reports don't explain the whole change. An undo then asks the person before it restores the file. */
   unclear?: boolean
-  /** True if the file was kept only when the agent named it. Some agents write first, so the copy may contain their edit. */
+  /**
+   * True if the file was copied only when the agent named it in a tool call. Some agents report a call after they have written, so
+   * the copy may contain the edit already.
+   */
   isLate?: boolean
   mode?: number
   /** The uppermost folder that was created for the file. It is removed when the file is. */
@@ -29,7 +32,7 @@ interface Row {
   after: string | null
   state: string
 }
-/** Fields that earlier versions have stored. `mixed` and `isOlder` stand for `lost` now, and `isYoung` for `unclear`. */
+/** Fields that earlier versions have stored. `mixed` and `isOlder` mean the same as `lost`, and `isYoung` the same as `unclear`. */
 type OldMarks = { [mark in 'isOlder' | 'mixed' | 'isYoung']?: boolean }
 
 function toKeptFile({ after, path, state }: Row): KeptFile {
@@ -39,14 +42,14 @@ function toKeptFile({ after, path, state }: Row): KeptFile {
   return { path, after, ...rest, was: rest.was ?? '', lost, unclear: rest.unclear || isYoung }
 }
 
-/** The files that a thread's turns have changed, as they were before. Stored with the thread. */
+/** Copies of files from before a thread's turns, stored with the thread. */
 export class KeptFiles {
   constructor(
     private readonly database: () => Database,
     private readonly threadId: string,
   ) {}
 
-  /** Stores a file as it is now. */
+  /** Stores a copy of a file. */
   add(turnId: string, path: string, found: FileState, more: Partial<KeptFile> = {}): void {
     const { bytes, digest: was, isLarge: lost, mode } = found
     const { after = null, ...state } = { toolIds: [], ...more, was, lost, mode }

@@ -22,7 +22,7 @@ import { ThreadFiles } from './thread-files.ts'
 import { settleUndos } from './turn-files.ts'
 import { database, edit, files, folder, note, path, read, root, write } from './fake-turn.ts'
 
-test('a thread tells which files an undo has left, and brings the others back', async () => {
+test('a thread lists the files that an undo has left unchanged, and can redo the others', async () => {
   const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
   const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
   const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
@@ -35,8 +35,9 @@ test('a thread tells which files an undo has left, and brings the others back', 
       diffs: [{ path: path(name), oldText: 'line', newText: 'LINE' }],
       ended,
     })
+  for (const name of ['a', 'b']) write(name, 'line')
+  await thread.keepUncommitted()
   for (const name of ['a', 'b']) {
-    write(name, 'line')
     report(name, false)
     write(name, name === 'a' ? 'LINE' : 'formatted at once')
     report(name, true)

@@ -110,7 +110,10 @@ export class ThreadFiles {
     const changes = this.find(turnId)?.fileChanges
     return changes ? this.files.readTexts(ownTurnId(changes), path) : null
   }
-  /** Undoes a turn. Files that are unclear are returned, so that the person chooses what happens to them. */
+  /**
+   * Undoes a turn's file changes. If some files are unclear, nothing is undone, and the person is asked about the returned files
+   * first.
+   */
   async revert(turnId: string, choices?: readonly UndoChoice[]): Promise<UndoneFiles> {
     if (this.summarizing?.turnId === turnId && !this.find(turnId)?.fileChanges)
       this.show(turnId, await this.summarizing.changes)

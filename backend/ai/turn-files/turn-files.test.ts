@@ -23,7 +23,7 @@ const namesOf = (undone: UndoneFiles) =>
   undone.unclear
     .map(file => `${relative(root, file.path)}${file.isUnreported ? ' (not reported)' : ''}`)
     .toSorted()
-/** Undoes a turn, and puts back or leaves all files about which the person is asked. Returns their names. */
+/** Undoes a turn, and restores either all or none of the files about which the person is asked. Returns their names. */
 async function undo(putsBack: boolean, by: TurnFiles = files): Promise<string[]> {
   const first = await by.revert('turn')
   const choices = first.unclear.map(({ path, seen }) => ({ path, seen, putsBack }))
@@ -43,7 +43,7 @@ const format = (...names: string[]) => {
   for (const name of names) write(name, read(name).replace(/^/gm, '  '))
 }
 
-/** What happens during a turn, and the files about which an undo asks, because others may have written there. */
+/** Changes during a turn, each with the files about which an undo has to ask, because somebody else may have written there. */
 const TURNS: Record<string, [work: () => void, asked?: string[]]> = {
   'some lines are edited': [() => editPart('a')],
   'an edit is reported only after it was written': [
@@ -210,7 +210,40 @@ test.each(Object.entries(TURNS))(
   },
 )
 
-test('files that the person chooses to leave stay as they are, and all others are put back', async () => {
+test('in a folder without a repository, an undo also restores what commands have changed', async () => {
+  rmSync(path('.git'), { recursive: true })
+  const before = readAll()
+  await files.keepUncommitted()
+  run(() => {
+    replaceAll('a')
+    write('made', 'by a command')
+  })
+  // The agent reports both edits of this file only after the first one is written.
+  write('b', `${read('b')}more\n`)
+  note('1', 'b', true, { oldText: 'turn\n', newText: 'turn\nmore\n' })
+  editPart('b')
+  write('new', 'made')
+  note('2', 'new', true, { oldText: null, newText: 'made' })
+  const after = readAll()
+  await files.summarize('turn')
+  expect(await undo(true)).toEqual(['a (not reported)', 'made (not reported)'])
+  expect(readAll()).toEqual(before)
+  await files.redo('turn')
+  expect(readAll()).toEqual(after)
+})
+
+test('a file whose old content is unknown is left by an undo, also if the agent has changed it twice', async () => {
+  await files.keepUncommitted()
+  write('ignored', OLD.replace('three', '3'))
+  note('1', 'ignored', true, { oldText: 'three', newText: '3' })
+  editPart('ignored')
+  const after = read('ignored')
+  await files.summarize('turn')
+  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 0, left: [path('ignored')] })
+  expect(read('ignored')).toBe(after)
+})
+
+test('an undo restores all files but those that the person chooses to leave', async () => {
   await files.keepUncommitted()
   edit('1', 'windows', 'other')
   TURNS['a formatter runs by command']![0]()
@@ -220,7 +253,7 @@ test('files that the person chooses to leave stay as they are, and all others ar
   expect(readAll()).toEqual({ ...after, windows: OLD.replaceAll('\n', '\r\n') })
 })
 
-test('what an undo shows is put back only as long as it is what the person has seen', async () => {
+test('an undo asks again about a file that has changed since the person saw it', async () => {
   await files.keepUncommitted()
   editPart('a')
   append('a', 'mine\n')
@@ -234,7 +267,7 @@ test('what an undo shows is put back only as long as it is what the person has s
   expect(read('a')).toBe(`${NEW}mine\nmore of mine\n`)
 })
 
-test('of two threads in one folder, each lists only what no other agent has reported', async () => {
+test("a thread doesn't list files that another thread's agent has edited in the same folder", async () => {
   const other = openThread('other', path('packages/own'))
   other.begin('turn')
   for (const thread of [files, other]) await thread.keepUncommitted()
@@ -274,7 +307,7 @@ test('a turn in which the agent only reads has changed nothing', async () => {
   expect(await files.summarize('turn')).toBeNull()
 })
 
-test('a turn that ended with Orvo is listed later, and its undo asks', async () => {
+test('the changes of a turn that was interrupted when Orvo ended are listed later, and its undo asks', async () => {
   await files.keepUncommitted()
   editPart('a')
   run(() => append('b', 'more'))
@@ -284,7 +317,7 @@ test('a turn that ended with Orvo is listed later, and its undo asks', async () 
   expect(read('a')).toBe(OLD)
 })
 
-test('when another branch was checked out during the turn, its files are only counted', async () => {
+test('after a switch of the branch during a turn, the changed files are only counted', async () => {
   for (let at = 0; at < 250; at++) write(`many/${at}`, 'x')
   git('add', 'many')
   git('commit', '-qm', 'Many')
@@ -296,7 +329,7 @@ test('when another branch was checked out during the turn, its files are only co
   expect([read('a'), existsSync(path('many'))]).toEqual([OLD, false])
 })
 
-test('a large file is named and left, and all others are put back', async () => {
+test('an undo names a large file without restoring it, and restores all others', async () => {
   write('large', Buffer.alloc(11 * 1024 * 1024, 'x'))
   write('untouched', Buffer.alloc(11 * 1024 * 1024, 'x'))
   await files.keepUncommitted()
@@ -307,7 +340,7 @@ test('a large file is named and left, and all others are put back', async () => 
   expect(read('a')).toBe(OLD)
 })
 
-test('an edit of an ignored file that the agent names only after writing is listed and left', async () => {
+test("an edit of an ignored file that the agent reports only after writing is listed, but can't be undone", async () => {
   await files.keepUncommitted()
   for (const name of ['a', 'ignored']) {
     write(name, NEW)
@@ -318,7 +351,7 @@ test('an edit of an ignored file that the agent names only after writing is list
   expect(read('a')).toBe(OLD)
 })
 
-test('a file that git ignored before the turn is no new file, and an undo never deletes it', async () => {
+test('an undo never deletes a file that git ignored before the turn', async () => {
   await files.keepUncommitted()
   edit('1', '.gitignore', 'node_modules\n')
   const changes = await files.summarize('turn')
@@ -327,7 +360,7 @@ test('a file that git ignored before the turn is no new file, and an undo never 
   expect(read('ignored')).toBe(OLD)
 })
 
-test('local settings in a file that git was told not to compare are put back', async () => {
+test('an undo restores a file that is marked with `git update-index --skip-worktree`', async () => {
   const local = `${OLD}password\n`
   write('a', local)
   git('update-index', '--skip-worktree', 'a')
@@ -354,7 +387,7 @@ test('after an undo that failed, another one can be redone', async () => {
   expect([read('a'), read('packages/own/d')]).toEqual([NEW, 'mine'])
 })
 
-test('a file that is edited through a link is put back in its own place, and the link stays', async () => {
+test('an undo of an edit through a link restores the file, and keeps the link', async () => {
   const outside = join(folder, 'outside')
   mkdirSync(outside)
   symlinkSync(outside, path('link'))

@@ -28,7 +28,7 @@ import { type KeptFile, KeptFiles } from './kept-files.ts'
 import { changedSince, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 import { noteStagedFiles } from './staged-files.ts'
 
-/** Kinds of tool calls that change the files that they name, and kinds that change none. */
+/** Kinds of tool calls that change the files that they name, and kinds that change no files. */
 const EDITS = ['edit', 'delete', 'move']
 const READS = ['read', 'search', 'think', 'fetch', 'switch_mode']
 /** Limit for the texts of all changed files of a turn, because they are sent to the page with the thread. */
@@ -36,21 +36,27 @@ const MAX_TEXTS = 1_000_000
 const MAX_TEXT = 16_000
 /** Length above which a file's whole text isn't shown in a conversation. */
 const MAX_WHOLE_TEXTS = 500_000
-/** Limits for the uncommitted files that are kept when a turn begins. What is too large is only named if it changes. */
+/**
+ * Limits for the uncommitted files that are copied when a turn begins. A larger file is listed if it changes, but can't be
+ * restored.
+ */
 const MAX_UNCOMMITTED = 2000
 const MAX_UNCOMMITTED_BYTES = 20 * 1024 * 1024
-/** Up to so many committed files are kept that the agent hasn't named. More change only when a branch is switched. */
+/**
+ * Number of changed files, not named by the agent, above which they are only counted. Usually, only a switch of the branch changes
+ * more.
+ */
 const MAX_UNREPORTED = 200
 
-/** An agent's report about one of its tool calls: the kind of the call, and the edits that it made. */
+/** An agent's report about a tool call: its kind, and the edits that it made. */
 interface Report extends Pick<ToolFiles, 'kind' | 'diffs' | 'failed'> {
-  /** The old text of a file that the agent writes through Orvo, which is told only the new one. */
+  /** Old text of a file that the agent writes through Orvo. Such a call contains only the new text. */
   written?: string | null
 }
 /** Agents also write files through Orvo. Such writes have ids of their own, and aren't tool calls in the transcript. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
 
-/** The thread whose agent has last edited a file. Its edit doesn't belong to the turns of other threads. */
+/** For each file, the thread whose agent has edited it last. Turns of other threads don't list that edit as their own. */
 const lastEdits = new Map<string, { threadId: string; atMs: number }>()
 
 function missingFolder(path: string): string | undefined {
@@ -75,14 +81,14 @@ export async function settleUndos({ documents }: Database): Promise<void> {
 }
 
 /**
- * Keeps files as they were before a turn, and compares them with what there is at its end and at each undo. If the agent's reports
- * don't account for all that has changed in a file, the person sees it and decides.
+ * Copies files before a turn, and compares them with the current ones when the turn ends and when it is undone. If the agent's
+ * reports don't explain the whole change of a file, an undo asks the person.
  */
 export class TurnFiles {
   private readonly kept: KeptFiles
   private turnId = ''
   private beganMs = 0
-  /** The agent's reports in this turn, by the ids of the tool calls, in the order in which the calls have ended. */
+  /** The agent's reports in this turn, by the tool calls' ids, in the order in which the calls have ended. */
   private reports = new Map<string, Report>()
 
   constructor(
@@ -98,18 +104,18 @@ export class TurnFiles {
     this.beganMs = Date.now()
     this.reports = new Map()
   }
-  /** Keeps the files that git couldn't give back, because they aren't committed. Called before the agent gets its prompt. */
+  /** Copies the uncommitted files, because git couldn't restore them. Called before the agent gets its prompt. */
   async keepUncommitted(): Promise<void> {
     const { turnId } = this
-    const checkout = await findCheckout(this.folder())
-    if (!checkout) return
+    const folder = this.folder()
+    const checkout = (await findCheckout(folder)) ?? { root: toRealPath(folder), commit: null }
     const [paths, ignored] = await Promise.all([listChangedFiles(checkout), listIgnored(checkout)])
-    if (paths.length > MAX_UNCOMMITTED) return
+    if (!paths || paths.length > MAX_UNCOMMITTED) return
     let room = MAX_UNCOMMITTED_BYTES
     for (const path of paths) {
       await breathe()
       const found = readFileState(path, Math.min(MAX_KEPT, room))
-      // The agent may have named the file already, if it has begun this turn by itself.
+      // An agent may begin a turn by itself, and name the file before this copy is made.
       if (found && !this.kept.find(turnId, path)) this.kept.add(turnId, path, found)
       room -= found?.bytes?.length ?? 0
     }
@@ -152,7 +158,7 @@ export class TurnFiles {
 
   /** Lists all files that have changed since a turn began, also those that the agent hasn't reported. Null if there are none. */
   async summarize(turnId: string): Promise<TurnFileChanges | null> {
-    // Of a turn that was interrupted when Orvo ended, the reports are gone.
+    // The reports are only in memory, so they are missing for a turn that was interrupted when Orvo ended.
     const reports = turnId === this.turnId ? [...this.reports] : null
     if (reports?.every(([, { kind }]) => READS.includes(kind ?? ''))) {
       this.kept.remove(turnId)
@@ -171,14 +177,15 @@ export class TurnFiles {
       const told = this.listReports(path, reports ?? [])
       const isExplained = told.some(diffs => explainsChange(before, found?.bytes ?? null, diffs))
       const isUnchanged = isAsBefore(path, file.was)
-      // The agent had written before it named the file, so the old content is unknown.
-      const isMissed = isUnchanged && file.isLate && told.length > 0 && !isExplained
-      if (!found || (isUnchanged && !isMissed) || (!toolIds.length && this.isOfOther(path))) {
+      // The agent may have written before it named the file, so the old content is unknown.
+      const mayBeOld = isExplained || found?.digest === NO_FILE || (isUnchanged && !told.length)
+      const isMissed = file.isLate && !mayBeOld
+      if (!found || (isUnchanged && !isMissed) || (!toolIds.length && this.isEditedByOther(path))) {
         this.kept.remove(turnId, path)
         continue
       }
       const lost = file.lost || isMissed
-      // Nobody loses anything if a file comes back that the agent has deleted.
+      // Restoring a file that the agent has deleted overwrites nothing, so no question is needed.
       const unclear = !isExplained && !(toolIds.length && found.digest === NO_FILE)
       this.kept.change(turnId, { ...file, lost, was: isMissed ? '' : file.was, after: found.digest, unclear })
       const toolCallIds = toolIds.filter(isToolCall)
@@ -191,7 +198,10 @@ export class TurnFiles {
     if (!fileList.length) return null
     return { ...sumFileChanges(turnId, fileList, Date.now()), ...(unlisted && { unlisted }) }
   }
-  /** Adds the files that were committed when the turn began, as git knows them. Returns how many are left out. */
+  /**
+   * Adds files that have changed since the commit at the turn's beginning, with their committed content. Returns how many are left
+   * out.
+   */
   private async keepCommitted(turnId: string): Promise<number> {
     const { documents } = this.database()
     const checkout = documents.get<Checkout>(CHECKOUT, this.idOf(turnId))
@@ -203,26 +213,29 @@ export class TurnFiles {
       if (!file.isLate || !isPathInside(path, checkout.root)) continue
       const committed = await readCommittedFile(checkout, path)
       const isAsCommitted = () => hasSameLines(readFileState(path)?.bytes ?? null, committed.bytes)
-      // Git names no change of a file that it ignores, that belongs to another repository, or that the person has marked with
-      // `git update-index --skip-worktree`. Only the copy has the old content then.
+      // Git lists no change of files that it ignores, that belong to a nested repository, or that are marked with `git update-index
+      // --skip-worktree`. Their old content is only in the copy.
       if (!isChanged && !(committed.bytes && isAsCommitted())) continue
-      // A file in the folder may have other line ends than git writes.
+      // The copy is preferred if it has the same text, because its line ends may differ from those that git writes.
       const copy = await this.kept.load(turnId, path)
       if (hasSameLines(copy, committed.bytes)) this.kept.change(turnId, { ...file, isLate: false })
       else this.kept.add(turnId, path, committed, { ...file, isLate: false })
     }
     documents.delete(CHECKOUT, this.idOf(turnId))
-    const unreported = [...changed].filter(path => !this.isOfOther(path))
+    const unreported = [...changed].filter(path => !this.isEditedByOther(path))
     if (unreported.length > MAX_UNREPORTED) return unreported.length
     for (const path of unreported) this.kept.add(turnId, path, await readCommittedFile(checkout, path))
     return 0
   }
   /** Tells if the agent of another thread has edited a file since this turn began. */
-  private isOfOther(path: string): boolean {
+  private isEditedByOther(path: string): boolean {
     const last = lastEdits.get(path)
     return last !== undefined && last.threadId !== this.threadId && last.atMs >= this.beganMs
   }
-  /** Returns the edits of a file that the agent has reported, as those through Orvo and those of its tool calls: some report both. */
+  /**
+   * Returns the reported edits of a file in two lists: the writes through Orvo, and the edits of tool calls. Some agents report an
+   * edit in both ways.
+   */
   private listReports(path: string, reports: readonly [string, Report][]): FileDiff[][] {
     const told = [true, false].map(isCall =>
       reports
@@ -242,8 +255,8 @@ export class TurnFiles {
   }
 
   /**
-   * Puts files back as they were before a turn. If others than the agent may have written in some of them, nothing is done before
-   * the person has chosen what happens to each of these.
+   * Restores files to their state before a turn. If somebody else than the agent may have written in some of them, nothing is
+   * restored until the person has decided about each of these.
    */
   async revert(turnId: string, choices: readonly UndoChoice[] = []): Promise<UndoneFiles> {
     this.requireFolder()
@@ -256,7 +269,7 @@ export class TurnFiles {
       await breathe()
       const { after, lost, path, toolIds } = file
       const found = readFileState(path)
-      // A folder on the way to the file may have become a link since.
+      // A folder in the path may have been replaced by a link since, which could lead out of the project.
       if (lost || !found || found.isLarge || inRealFolder(path) !== path) continue
       const seen = found.digest
       const choice = choices.find(known => known.path === path && known.seen === seen)
@@ -275,7 +288,7 @@ export class TurnFiles {
   private async replace(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const id = undoneId(turnId)
     this.database().transaction(() => {
-      // An undo that failed has left its copies.
+      // Removes copies that a failed undo has left.
       this.kept.remove(id)
       for (const { path, was } of files) this.kept.add(id, path, readFileState(path)!, { after: was })
     })
@@ -285,7 +298,7 @@ export class TurnFiles {
     // Staging can fail, for example while a commit runs. That is only logged, because the files themselves are restored.
     await stageAgain().catch(error => console.error('[ai] what was undone may still be staged:', error))
   }
-  /** Brings back what an undo has replaced, unless one of the files was changed since. */
+  /** Restores the changes that an undo has taken back, unless one of the files was changed since. */
   async redo(turnId: string): Promise<void> {
     this.requireFolder()
     const id = undoneId(turnId)
@@ -295,7 +308,7 @@ export class TurnFiles {
     const changed = files.filter(({ after, path }) => !isAsBefore(path, after!))
     if (changed.length) throw changedSince(changed.map(({ path }) => this.nameOf(path)))
     await this.putBack(id, files)
-    // Otherwise, the next undo of the turn would add to these copies.
+    // Without this, the next undo of the turn would add to these copies.
     this.kept.remove(id)
   }
   private requireFolder(): void {

@@ -24,9 +24,9 @@ import {
 type Steps = StepsOf<typeof known>
 
 /**
- * Waits until an agent has finished. An agent that asks the person something hasn't, even if its turn is over: the run waits for
- * the answer, and the step's conversation shows the question. If the run ends or the node's time limit is reached, the agent is
- * stopped, so that it doesn't work on while nobody waits for it.
+ * Waits until an agent has finished. An agent with an open question hasn't, even if its turn is over: the run waits for the
+ * person's answer in the step's thread. The agent is stopped when the run ends or the node's time limit is reached, because nobody
+ * would use its result.
  */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
@@ -38,6 +38,7 @@ async function waitFor(
   const timeoutMs = numberField(context, 'timeoutMs')
   const session = { threadId }
   context.note({ output: { session } })
+  context.unawaited.delete(threadId)
   let isAsking = false
   let isStopped = false
   let isLate = false
@@ -157,6 +158,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   if (node.data.waitForCompletion === true) return await waitFor(context, threadId, () => done)
   // The automation doesn't wait for the agent. If it fails, its thread shows that.
   done.catch(() => {})
+  context.unawaited.add(threadId)
   await work.whenAsked(threadId)
   return { output: { session } }
 }
@@ -166,6 +168,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   const done = work.say(threadId, filledProse(context, 'prompt'), sourceOf(context), findPictureIds(context))
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, () => done)
   done.catch(() => {})
+  context.unawaited.add(threadId)
   await work.whenAsked(threadId)
   return { output: { session: { threadId } } }
 }
@@ -216,7 +219,7 @@ export const aiNodes: Steps = {
   async stopAiSessionAction(context) {
     const threadId = findThread(context, 'sessionVariable')
     context.work.stop(threadId)
-    // The next step may use the folder in which the agent still works until then.
+    // The next step may use the same folder, so the agent must have ended before that.
     if (context.work.folderOf(threadId) !== null) await context.work.end(threadId)
   },
   runAiStructuredOutputAction: structuredOutput,

@@ -51,7 +51,7 @@ const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
 
 const MAX_READ = 50 * 1024 * 1024
 
-/** Returns the full path of a file in the folder where the run works. Throws if it is outside of that folder. */
+/** Returns the full path of a file in the folder where the step works. Throws if the file is outside of that folder. */
 function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
@@ -73,7 +73,7 @@ const readFile: Steps['readFileAction'] = async context => {
       return keep(context, bytes.toString())
     }
     context.partlyRead.set(toRealPath(path), `is longer than the ${length} bytes that “Max bytes” allows`)
-    // With `stream`, a character that was cut in two is left out.
+    // `stream` leaves out a character of which the limit has cut off a part.
     const beginning = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes, { stream: true })
     return keep(
       context,

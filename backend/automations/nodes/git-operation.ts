@@ -1,22 +1,31 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
-import { commitPlace } from '@shared/remote-places.ts'
-import { filledProse, folderOf, type NodeResult, type StepsOf } from '../run-context.ts'
+import { KnownError, reasonOf } from '@shared/errors.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
+import { remoteStop } from '../../git/remote-stops.ts'
+import { filledProse, folderOf, type NodeResult, StepStopped, type StepsOf } from '../run-context.ts'
 
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
 
 /**
- * Commits all changes, or those that are staged. If there are none, the step is done as well, because a push behind it may still
- * have earlier commits to publish.
+ * Commits all changes, or only those that are staged. Without any, the step succeeds as well, because the following step may push
+ * earlier commits.
  */
 async function commit(context: Context, cwd: string): Promise<NodeResult | void> {
-  const { invoke, node, signal } = context
+  const { invoke, node, signal, unawaited, work } = context
   const message = filledProse(context, 'message')
   if (!message.trim()) throw new Error('There is no commit message.')
+  const worker = work.findWorkerIn(cwd, unawaited)
+  if (worker)
+    throw new Error(
+      `Nothing was committed, because the agent of “${worker}” still works here. Switch on “Wait for completion” in its step.`,
+    )
   const stagesAll = node.data.autoStageAll !== false
   const before = await invoke('get_git_worktree', { cwd })
+  signal.throwIfAborted()
   const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
-  // "Stage all" leaves out repositories inside of this one, and files in conflict. Only for the latter is there something to do.
+  // "Stage all" leaves out nested repositories and files in conflict. Only a conflict has to fail the step, because somebody has to
+  // resolve it.
   const isLeft = after?.unstaged.some(({ conflictStatus }) => !stagesAll || conflictStatus)
   if (after && !after.staged.length && !isLeft) return { output: 'There was nothing to commit.' }
   try {
@@ -28,7 +37,10 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   }
 }
 
-/** Refuses merges with conflicts. Nobody would resolve them, while an agent or the next step works in the folder. */
+/**
+ * Option by which a pull fails before a merge with conflicts: nobody is there to resolve them, and the next step would work in the
+ * half-merged folder.
+ */
 const unattended = { news: 'merged' } as const
 async function run(context: Context, cwd: string): Promise<NodeResult | void> {
   const { invoke, node } = context
@@ -53,23 +65,16 @@ async function run(context: Context, cwd: string): Promise<NodeResult | void> {
   }
 }
 
-const STOP_MS = 200
 export const gitOperation: GitOperation = async context => {
-  const { invoke, onKill } = context
-  const cwd = folderOf(context)
-  let timer: NodeJS.Timeout | undefined
-  const stop = () => {
-    for (const place of [cwd, commitPlace(cwd)]) void invoke('stop_git_remote', { place }).catch(() => {})
-  }
-  onKill(() => {
-    stop()
-    // The stop is repeated until the operation has ended. Git operations in one folder take turns, so this one may not have
-    // begun yet, and would ignore a single stop.
-    timer ??= setInterval(stop, STOP_MS).unref()
-  })
+  const ending = new AbortController()
+  const { signal } = ending
+  context.onKill(() => ending.abort(new KnownError('It was stopped.', 'stopped')))
   try {
-    return await run(context, cwd)
-  } finally {
-    clearInterval(timer)
+    signal.throwIfAborted()
+    return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
+  } catch (error) {
+    if (reasonOf(error) !== 'stopped') throw error
+    const isPush = ['push', 'sync'].includes(String(context.node.data.operation))
+    throw new StepStopped(`It was stopped.${isPush ? ` ${STOPPED_AT_REMOTE}` : ''}`, { cause: error })
   }
 }

@@ -48,7 +48,7 @@ const readJson = (text: string): unknown => {
 async function ask(
   context: NodeContext<'failOnError' | 'headers' | 'outputVariable' | 'timeoutMs' | 'url'>,
   init: RequestInit,
-  /** Finds an error in the body of an answer that is none by its status. */
+  /** Finds an error in the body of a response whose status reports success. */
   findError: (json: unknown) => string | null = () => null,
 ): Promise<NodeResult> {
   const url = filledAddress(context)
@@ -97,7 +97,7 @@ const httpRequest: Steps['httpRequestAction'] = context => {
   const headers = isJson ? { 'content-type': 'application/json' } : undefined
   return ask(context, { method: String(method), ...(method !== 'GET' && body && { body, headers }) })
 }
-/** Servers answer a GraphQL request with the status 200 also if it has failed, and name the errors in the body. */
+/** GraphQL servers also answer a failed request with status 200, and list the errors in the body. */
 function findGraphqlError(json: unknown): string | null {
   const errors = isPlainRecord(json) && Array.isArray(json.errors) ? (json.errors as unknown[]) : []
   if (!errors.length) return null

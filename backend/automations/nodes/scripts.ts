@@ -10,7 +10,7 @@ import { inTurn, readLog, scriptBinding, waitForSession } from './terminal-sessi
 
 type Steps = StepsOf<typeof known>
 
-/** Gives a step a pane of its own, by which it starts and stops the terminal of a script. */
+/** Opens a pane for a step while it starts or stops a script, because terminals are controlled by their panes. */
 async function withPane<T>(
   { invoke, stepId }: NodeContext,
   binding: PaneBinding,
@@ -51,14 +51,14 @@ const runScript: Steps['runScriptAction'] = async context => {
   const { command, cwd, name } = customScript as Record<'command' | 'cwd' | 'name', string>
   if (!command || !cwd) throw new Error('The custom script has no command or no folder.')
   const project = context.projects().find(({ id }) => id === context.automation.projectId)!
-  // The page stores the full path of the script's folder in the project.
+  // The automation stores the script's folder as a full path in the project's own folder, but the step may work in a worktree.
   const place = rebasePath(resolve(project.path, cwd), project.path, context.folderOf(project))
   const fields = { label: name || command, command, cwd: place }
   const binding = createCustomScriptBinding(fields)
   return runInTerminal(context, binding)
 }
 
-/** Doesn't wait for the script's end, because what is restarted is a server. */
+/** Doesn't wait for the script's end, because scripts that need a restart are usually servers. */
 const restartScript: Steps['restartScriptAction'] = async context =>
   await withPane(context, await scriptBinding(context), async (paneIds, { key }) => {
     requireStarted(await context.invoke('restart_terminal_panes', { paneIds }))

@@ -32,8 +32,8 @@ function listenForExits({ backend }: NodeContext) {
 /** Resolves when all steps have ended that run a script, by the key of its terminal. */
 const turns = new Map<string, Promise<unknown>>()
 /**
- * Lets steps that run the same script take turns. The script runs in a single terminal, so two steps at the same time would both
- * wait for one run.
+ * Runs steps with the same script one after the other. The script has only one terminal, so two steps at once would wait for the
+ * same run.
  */
 export async function inTurn<T>({ onKill }: NodeContext, key: string, work: () => Promise<T>): Promise<T> {
   const before = turns.get(key)
@@ -78,7 +78,7 @@ export async function waitForSession(
     context.signal.throwIfAborted()
     const { displayStatus } =
       (await context.invoke('list_pane_statuses', null)).find(one => one.key === key) ?? {}
-    // The person may also have started the program anew since.
+    // The status is "running" if the person has stopped the program and started it again.
     if (exitCode !== 0 && (displayStatus === 'stopped' || displayStatus === 'running'))
       throw new StepStopped('It was stopped.')
     return exitCode
@@ -87,7 +87,7 @@ export async function waitForSession(
   }
 }
 
-/** Returns the terminal of the step's script, which is another one in each worktree. */
+/** Returns the binding of the step's script. Each worktree has a terminal of its own for it. */
 export async function scriptBinding(context: NodeContext<'scriptId'>): Promise<PaneBinding> {
   const { scriptId } = context.node.data
   if (typeof scriptId !== 'string' || !scriptId) throw new Error('No script is chosen for this step.')

@@ -12,7 +12,7 @@ export interface ReadCommitGraph {
   limit: number
 }
 
-/** Refs that may be the main branch. If several exist, the first of them is. */
+/** Refs that may be the main branch, the most likely one first. */
 export const MAIN_REFS = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
 
 /**

@@ -24,7 +24,7 @@ test.each([
     expect(text).toContain(part)
 })
 
-test("an agent that can't run git learns what a branch has changed, committed or not", async () => {
+test("an agent that can't run git gets a branch's changes, committed or not", async () => {
   repo.git('switch', '-q', '-c', 'work')
   repo.write('index.js', 'committed')
   repo.commit('second')

@@ -24,7 +24,7 @@ export interface ChangeDigest {
 }
 
 const HIDDEN_TEXT = '[The text of this file is secret.]'
-/** Leaves only the header of a file's patch if the file usually holds secrets. */
+/** Removes the text of a file's patch if such a file usually holds secrets. */
 function withoutSecretFile(patch: string): string {
   const [header = ''] = patch.split('\n', 1)
   const isSecret = header.split(' ').some(name => isSecretFile(name.replaceAll('"', '')))
@@ -43,7 +43,7 @@ async function readNewFiles(root: string, paths: readonly string[]): Promise<str
   )
 }
 
-/** Reads the changes that `git diff` shows with these arguments: a summary, and each file's patch. */
+/** Reads the output of `git diff` for a range: a summary, and each file's patch. */
 async function readPatches(root: string, range: readonly string[]): Promise<string[]> {
   const [summary, patch] = await Promise.all([
     runGit(root, ['diff', ...range, ...PATCH, '--stat=200', '--']),
@@ -76,8 +76,8 @@ export async function readChangeDigest({ cwd }: { cwd: string }): Promise<Change
 }
 
 /**
- * Describes the latest commits, and all changes since the branch has left the main one, whether they are committed or not. It is
- * for agents that can't ask git themselves. Null outside of a repository and before its first commit.
+ * Describes the latest commits, and all changes since the branch left the main one, committed or not, for agents that can't run
+ * git. Null outside of a repository and before its first commit.
  */
 export async function readBranchDigest({ cwd }: { cwd: string }): Promise<string | null> {
   const root = (await findRepository(cwd))?.root

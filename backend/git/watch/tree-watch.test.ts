@@ -39,7 +39,7 @@ test.runIf(process.platform === 'linux').each(['first', 'next'])(
     await watch.start()
     expect(countWatches() - before).toBeLessThan(20)
     await expect.poll(() => notices).toBeGreaterThan(0)
-    // A second change leaves the status of git as it is.
+    // The second change of the same file isn't visible in `git status`.
     for (const text of ['two', 'six']) {
       notices = 0
       repo.write('99/file', text)

@@ -47,7 +47,7 @@ export class TreeWatch {
   private events = 0
   private refsChanged = false
   private timer: NodeJS.Timeout | undefined
-  private endLooks: (() => void) | undefined
+  private endPolling: (() => void) | undefined
   private firstLook: Promise<void> | undefined
   /** True if the system has no watches left for the checkout's folders. */
   private hasLetGo = false
@@ -80,7 +80,7 @@ export class TreeWatch {
     await this.readIgnored()
     if (WATCHES_TREES) this.watchFolder(root, name => this.noteFile(root, name), true)
     else await this.watchTree(root)
-    if (!(await tellsOfChanges(root))) this.lookToo()
+    if (!(await tellsOfChanges(root))) this.startPolling()
     await this.firstLook
     // Reports a change at once, because the status may have been read just before the watch began.
     this.note(false)
@@ -88,7 +88,7 @@ export class TreeWatch {
   close(): void {
     this.closed = true
     clearTimeout(this.timer)
-    this.endLooks?.()
+    this.endPolling?.()
     for (const folder of this.watchers.keys()) this.forget(folder)
   }
 
@@ -225,16 +225,16 @@ export class TreeWatch {
     const isKept = (folder: string) =>
       folder === root || [gitDir, commonDir].some(own => isPathInside(folder, own))
     for (const folder of this.watchers.keys()) if (!isKept(folder)) this.forget(folder)
-    this.lookToo()
+    this.startPolling()
   }
-  /** Looks for changes now and then, because the system doesn't report all changes. */
-  private lookToo(): void {
-    if (this.endLooks) return
+  /** Also compares the files at intervals, because the system doesn't report the changes of every folder. */
+  private startPolling(): void {
+    if (this.endPolling) return
     const read = () => readWorktreeKey(this.repository.root).catch(() => null)
     let last = read()
     // Later looks only find what has changed since this one. So earlier changes are reported when it has ended.
     this.firstLook = last.then(() => this.note(false))
-    this.endLooks = lookRegularly(this.repository.root, async () => {
+    this.endPolling = lookRegularly(this.repository.root, async () => {
       const before = await last
       const now = (await read()) ?? before
       if (before !== null && now !== before) this.note(true)

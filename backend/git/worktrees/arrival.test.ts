@@ -25,7 +25,7 @@ const squash = () => {
   repo.commit('squashed')
 }
 const rebase = () => void repo.git('cherry-pick', 'main..work')
-/** Makes a merge at a remote, which nobody has pulled yet. */
+/** Merges at a remote. The local branch doesn't have that merge yet. */
 const atRemote = (merge: () => void) => () => {
   merge()
   repo.git('update-ref', 'refs/remotes/origin/main', 'main')
@@ -38,7 +38,7 @@ test.each([
   ['a rebase', rebase],
   ['a rebase at the remote', atRemote(rebase)],
 ])(
-  'after %s work has arrived, also once the same lines are changed, but not later commits',
+  "after %s commits stay merged when the same lines change, and later commits aren't merged",
   async (_, merge) => {
     change('a\nB\nc\n')
     const head = change('a\nBB\nc\n')
@@ -56,7 +56,7 @@ test.each([
   },
 )
 
-test('a squash is found that was followed by a change of the same lines before anybody asked', async () => {
+test('a squash merge is recognized even if the same lines have changed before the first check', async () => {
   change('a\nB\nc\n')
   const head = change('a\nBB\nc\n')
   repo.git('switch', '-q', 'main')
@@ -65,7 +65,7 @@ test('a squash is found that was followed by a change of the same lines before a
   expect(await ask(head)).toBe(true)
 })
 
-test('work is missing again if the person takes the merge back, also a squashed one', async () => {
+test('commits are unmerged again after the target branch was reset to before their merge or squash', async () => {
   const head = change('a\nB\nc\n')
   repo.git('switch', '-q', 'main')
   squash()
@@ -74,7 +74,7 @@ test('work is missing again if the person takes the merge back, also a squashed 
   expect(await ask(head)).toBe(false)
 })
 
-test('what a forge has merged has arrived before it is fetched, with all that the pull request had', async () => {
+test('commits count as merged once a forge has merged their pull request, even before a fetch', async () => {
   const head = change('a\nB\nc\n')
   const last = change('a\nBB\nc\n')
   await noteArrived({ cwd, head: last, branch: 'main' })
@@ -88,7 +88,7 @@ test('what a forge has merged has arrived before it is fetched, with all that th
   expect(await findArrivedAt({ cwd, head: last, target: 'main' })).toBe(squashed)
 })
 
-test("a question that git can't answer fails", async () => {
+test('the check for merged commits throws if git fails', async () => {
   await expect(ask('1'.repeat(40))).rejects.toThrow('bad object')
   repo.write('.git/HEAD', 'nothing')
   await expect(ask('main')).rejects.toThrow('not a git repository')

@@ -6,25 +6,26 @@ import { NOBODY } from '../put-away.ts'
 import { findCommits, requireCommit, requireRepository } from '../repository.ts'
 import { type GitError, runGit } from '../run-git.ts'
 
-/** The commits of a worktree, a task or a pull request, and where they are to arrive. */
+/** Commits of a worktree, a task or a pull request, and the branch into which they are to be merged. */
 export interface Work {
   cwd: string
-  /** Id of the last commit. */
+  /** Full id of the last commit. */
   head: string
-  /** Branch into which the work goes. Null, or a branch that is gone, stands for the one in the project's folder. */
+  /** Branch into which the commits are to be merged. If it is null or deleted, the branch in the project's folder is used. */
   target: string | null
 }
 export interface Arrival {
-  /** Commits that have not arrived in the target branch, the newest first. */
+  /** Commits that aren't merged into the target branch yet, the newest first. */
   left: string[]
-  /** The last commit before these. What changed after it is what the target branch lacks. */
+  /** Last merged commit. A diff from there to `head` shows the unmerged changes. */
   since: string
 }
 
 /**
- * One line for each commit that arrived in a branch without becoming part of its history, as after a squash merge: the commit, the
- * branch, and the branch's commit that had the changes. That last one is missing if only a forge knows it. The branch may change
- * the same lines later, and nothing else would tell then that the work had arrived.
+ * File in the repository's git folder that lists commits whose changes were merged without the commits themselves, as by a squash
+ * merge. Each line has the commit, the target branch, and that branch's commit that contains the changes; this one is missing if
+ * only a forge has reported the merge. Without the file, a merged commit would count as unmerged again once the target branch
+ * changes the same lines.
  */
 const FILE = 'orvo-arrived'
 interface Note {
@@ -47,7 +48,7 @@ async function writeNote(cwd: string, { head, branch, at }: Note): Promise<void>
   const { commonDir } = await requireRepository(cwd)
   await appendFile(join(commonDir, FILE), `${[head, branch, at].filter(Boolean).join(' ')}\n`)
 }
-/** Writes down that a forge has merged a pull request, for its last commit. Later commits of the same branch haven't arrived. */
+/** Records that a forge has merged a pull request up to its last commit. Later commits of the same branch count as unmerged. */
 export async function noteArrived({ cwd, head, branch }: { cwd: string } & Note): Promise<null> {
   const known = await readNotes(cwd, branch)
   if (!known.some(note => note.head === head && !note.at)) await writeNote(cwd, { head, branch })
@@ -58,10 +59,13 @@ const list = (text: string): string[] => text.split('\n').filter(Boolean)
 
 interface Target {
   branch: string
-  /** The branch's last commit here, and then those at the remotes. */
+  /** Last commits of the local branch and of its remote branches. */
   tips: string[]
 }
-/** Finds the target branch, here and at the remotes: a merge at a forge is there before anybody has pulled it. */
+/**
+ * Finds the target branch in this repository and at its remotes, because a merge at a forge is in the local branch only after a
+ * pull.
+ */
 async function findTarget(cwd: string, name: string | null): Promise<Target> {
   const read = async (format: string, ...refs: string[]) =>
     list(await runGit(cwd, ['for-each-ref', `--format=%(${format})`, ...refs]))
@@ -81,7 +85,9 @@ const without = (commits: readonly string[]) => commits.map(commit => `^${commit
 const listCommits = async (cwd: string, ...range: string[]) =>
   list(await runGit(cwd, ['rev-list', '--topo-order', '--stdin'], { input: `${range.join('\n')}\n` }))
 
-/** Tells if a history has every commit of another, each with the same changes. A merge never counts as the same. */
+/**
+ * Tells if a branch has a commit with the same changes for each commit of another branch. A merge commit never counts as the same.
+ */
 const hasEqualCommits = async (cwd: string, tip: string, head: string): Promise<boolean> =>
   !(await runGit(cwd, ['rev-list', '--max-count=1', '--cherry-pick', '--right-only', `${tip}...${head}`]))
 
@@ -90,25 +96,28 @@ async function compareContent(cwd: string, tip: string, head: string): Promise<b
   if (!base) return false
   const trees = await runGit(cwd, ['rev-parse', ...[base, head, tip].map(commit => `${commit}^{tree}`)])
   const [before, after, there] = list(trees)
-  // The commits change nothing in sum, for example because one reverts the other. They would always seem merged, although they
-  // exist nowhere else.
+  // Commits that cancel each other out, such as a change and its revert, would always seem merged, although they exist nowhere
+  // else.
   if (before === after) return false
-  // Merging the work again would change nothing.
+  // The changes are merged if another merge would change nothing.
   const merged = await tryMerge(cwd, tip, head).catch((error: GitError) => {
-    // Older versions of git can't merge without a checkout. The comparisons below still work there.
+    // Older versions of git can't merge without a checkout, so only the comparisons below remain.
     if (error.reason !== 'tooOld') throw error
     return null
   })
   if (merged && !merged.conflicts.length && merged.tree === there) return true
-  // The branch may have changed the same lines since. Then its history still has the commits, one by one or squashed into one.
+  // If the target branch has changed the same lines since, its history still has the commits, one by one or squashed into one.
   const args = ['commit-tree', '-p', base, '-m', 'To compare', after!]
   const squashed = (await runGit(cwd, args, { env: NOBODY })).trim()
   return (await hasEqualCommits(cwd, tip, head)) || (await hasEqualCommits(cwd, tip, squashed))
 }
 const MAX_COMPARED = 1000
-/** Answers of `compareContent`. They never change, because commits don't. */
+/** Results of `compareContent`. They stay valid, because commits never change. */
 const compared = new Map<string, Promise<boolean>>()
-/** Tells if a commit has all changes of another that it doesn't descend from. Both have to be given by their ids. */
+/**
+ * Tells if a branch's last commit (`tip`) contains all changes of another commit (`head`) that isn't in its history. Both have to
+ * be full ids, because the results are cached.
+ */
 export function hasContent(cwd: string, tip: string, head: string): Promise<boolean> {
   const key = `${tip} ${head}`
   const known = compared.get(key) ?? compareContent(cwd, tip, head)
@@ -120,7 +129,7 @@ export function hasContent(cwd: string, tip: string, head: string): Promise<bool
 
 async function listLeft(cwd: string, head: string, { branch, tips }: Target): Promise<string[]> {
   const notes = await readNotes(cwd, branch)
-  // The last commit of a pull request may never have been fetched, or git may have dropped it since.
+  // A recorded commit may be missing here: it was never fetched, or git has deleted it since.
   const told = await findCommits(
     cwd,
     notes.flatMap(note => (note.at ? [] : note.head)),
@@ -140,13 +149,14 @@ async function listLeft(cwd: string, head: string, { branch, tips }: Target): Pr
     }
   return rest
 }
-/** Tells if a commit is part of one of these histories. It no longer is if the branch was reset to before that commit. */
+/** Tells if a commit is in the history of one of these branches. A reset of the branch may have removed it there. */
 const isInOne = async (cwd: string, commit: string, tips: readonly string[]): Promise<boolean> =>
   !(await listCommits(cwd, commit, ...without(tips))).length
 
 /**
- * Finds out which commits of a work have arrived in its target branch: by a merge, a squash or a rebase, here or at a remote. Every
- * place that shows or needs to know if something is merged asks this function. If git fails, so does the question.
+ * Finds out which commits are merged into the target branch: by a merge, a squash or a rebase, here or at a remote. Every part of
+ * Orvo that shows or needs to know whether something is merged asks this function. It throws if git fails, because an unknown state
+ * is neither.
  */
 export async function findArrival({ cwd, head, target }: Work): Promise<Arrival> {
   const place = await findTarget(cwd, target)
@@ -157,15 +167,15 @@ export async function findArrival({ cwd, head, target }: Work): Promise<Arrival>
   const isLeft = new Set(left)
   const arrived = (await listCommits(cwd, head, `^${tip}`)).find(commit => !isLeft.has(commit))
   if (!arrived || !base) return { left, since: base || tip }
-  // If the target branch was merged into the work since, that merge is newer than what had arrived before.
+  // A merge of the target branch into these commits may be newer than the last merged commit.
   const newest = list(await runGit(cwd, ['merge-base', '--independent', base, arrived]))
   return { left, since: newest.includes(base) ? base : arrived }
 }
 export const hasArrived = async (work: Work): Promise<boolean> => !(await findArrival(work)).left.length
 
 /**
- * Returns the newest commit of the target branch that has all of a work, here or at a remote. Null if the work hasn't arrived, or
- * if only a forge has it so far.
+ * Returns the last commit of the target branch, here or at a remote, if it contains all of the given commits. Null if they aren't
+ * merged, or if the merge is only at a forge and wasn't fetched yet.
  */
 export async function findArrivedAt({ cwd, head, target }: Work): Promise<string | null> {
   const { branch, tips } = await findTarget(cwd, target)

@@ -86,14 +86,14 @@ test('all matching files are copied, however many, and one that cannot be is tol
   expect(readdirSync(join(target, 'node_modules/x')).length).toBe(2101)
 })
 
-test('a file that git would commit with the work is not copied', async () => {
+test("an untracked file that git doesn't ignore isn't copied into a worktree", async () => {
   const patterns = ['main.ts', '.env', 'secret.json']
   writeFileSync(join(cwd, 'secret.json'), 'hunter2')
   expect(await previewCopies({ cwd, patterns })).toMatchObject({
     total: 2,
     unignored: ['app/main.ts', 'secret.json'],
   })
-  // The worktree doesn't have this line yet, because it isn't committed.
+  // This line isn't committed, so the worktree doesn't have it.
   appendFileSync(join(cwd, '.gitignore'), 'secret.json\n')
   const { missing, reason } = await copyUntracked({ cwd, folder: target, patterns })
   expect([missing, reason]).toEqual([['app/main.ts', 'secret.json'], expect.stringContaining('.gitignore')])

@@ -42,8 +42,8 @@ async function findUntracked(
 }
 
 /**
- * Lists the files that a new worktree would get. Of very many, only the first are listed, but all are counted. `unignored` lists files
- * that match the patterns, but aren't copied, because git doesn't ignore them.
+ * Lists the untracked files that would be copied into a new worktree. `total` counts all of them, because the list has a limit.
+ * `unignored` lists files that match the patterns, but aren't copied, because git doesn't ignore them.
  */
 export async function previewCopies({
   cwd,
@@ -70,10 +70,7 @@ const stateOf = (file: string): string | null => {
   const found = lstatSync(file, { throwIfNoEntry: false })
   return found ? `${found.size} ${found.mtimeMs}` : null
 }
-/**
- * Returns a function that tells if a file of a worktree is a copy that Orvo made, and was never changed. Its original may have changed
- * since.
- */
+/** Returns a function that tells if a file of a worktree is still as Orvo copied it there. Its original may have changed since. */
 export function readCopies(gitDir: string): (root: string, path: string) => boolean {
   let states: Record<string, string> = {}
   try {

@@ -67,7 +67,7 @@ export interface NewWorktree {
    * the conversation names files by it.
    */
   inPlaceOf?: string
-  /** The commit to start from, if the project's folder lacks work on which the new one builds. */
+  /** Commit at which the new branch starts, if the project's folder lacks commits on which the new work builds. */
   commit?: string | undefined
   allowLowDisk?: boolean
 }
@@ -176,7 +176,7 @@ export class LinkedWorktrees {
     return isBack
   }
 
-  /** Returns what is known of the work in a removed worktree. */
+  /** Returns the record of the removed worktree that contained a folder: its branch, last commit and target branch. */
   findGone(folder: string): FormerWork | null {
     // Older versions stored only the target branch, as text.
     const gone = this.backend.database.documents.get<FormerWork | string>(GONE, folder)
@@ -184,7 +184,7 @@ export class LinkedWorktrees {
     const parent = dirname(folder)
     return parent === folder ? null : this.findGone(parent)
   }
-  /** Fetches first if the work was merged at a forge, and nobody has fetched that since. */
+  /** Repeats a search after a fetch, if its result depends on a merge that is only at a forge (`isAway`). */
   private async findFetched<T extends { isAway: boolean } | null>(
     cwd: string,
     find: () => Promise<T>,
@@ -196,7 +196,7 @@ export class LinkedWorktrees {
       .catch((error: unknown) => console.error('[git] a merged branch could not be fetched:', error))
     return await find()
   }
-  /** Lets the next work in a worktree begin without those commits that the target branch has got by a squash or a rebase. */
+  /** Moves a worktree's branch past commits that were merged by a squash or a rebase, before an agent continues there. */
   async leaveArrivedCommits(cwd: string, folder: string): Promise<void> {
     // The project may be a folder within its repository, and so within the worktree.
     let path = folder
@@ -206,12 +206,15 @@ export class LinkedWorktrees {
     const request = { cwd: path, targetBranch }
     await this.findFetched(cwd, () => gitClient.run('leaveArrivedCommits', request))
   }
-  /** Finds the commits from which new work has to start to include other, finished work. */
+  /** Finds the commits at which new work has to start, so that it contains the work of finished tasks. */
   async findStarts(cwd: string, works: readonly FormerWork[]): Promise<string[]> {
     if (!works.length) return []
     return (await this.findFetched(cwd, () => gitClient.run('findStarts', { cwd, works }))).starts
   }
-  /** Finds out where a thread or task goes on after its worktree was removed, and into which branch its work goes then. */
+  /**
+   * Finds the branch or commit at which a thread or task continues after its worktree was removed, and the branch into which it is
+   * then merged.
+   */
   private async findFormerWork(
     cwd: string,
     folder: string,

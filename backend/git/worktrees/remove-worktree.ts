@@ -88,7 +88,7 @@ export interface RemovedWorktree {
   kept: string | null
   /** The worktree's folder under its new name. It is renamed first and deleted later, which may take long. */
   rest: string | null
-  /** The branch that was checked out in the worktree. It was removed, too, if Orvo had created it. */
+  /** Branch that was checked out in the worktree. It was deleted as well if Orvo had created it. */
   branch?: string | null
   /** The last commit in the worktree. */
   head?: string

@@ -11,12 +11,12 @@ import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
 export interface RenewWorktree {
   cwd: string
   targetBranch: string
-  /** A commit to go to instead, because the target branch lacks work on which the new one builds. */
+  /** Commit to check out in place of the target branch, if that branch lacks commits on which the new work builds. */
   commit?: string | undefined
 }
 /**
- * Brings a worktree without any work of its own to the newest commit of its target branch. It may have been created long before the
- * work begins, and would lack what was merged since.
+ * Brings a worktree without commits of its own to the newest commit of its target branch. The worktree may have been created long
+ * before an agent begins there, and would lack later merges.
  */
 export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
@@ -32,7 +32,8 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
     head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
-  // New files stay where they are. Planning leaves some, and the work would begin on an old state because of them.
+  // New files don't prevent the update, and stay. An agent that only planned may have left some, and the work would then begin at
+  // an old commit.
   if (hasOwn || (await runGit(root, ['status', '--porcelain', '--untracked-files=no']))) return null
   await switchTo(root, '--no-track', '--force-create', branch, target).catch((error: unknown) => {
     throw new GitError(
@@ -48,9 +49,9 @@ export interface ArrivedWorktree {
   targetBranch: string
 }
 /**
- * Lets the next work in a worktree begin at the newest commit that has its earlier work, if that arrived by a squash or a rebase.
- * The worktree's own commits exist a second time then: another pull request would list them again, and a merge would bring them
- * into the history. Returns `isAway` if only a forge has that commit, so that it has to be fetched first.
+ * Moves a worktree's branch to the newest commit that contains its merged changes, after a squash or a rebase. The worktree's own
+ * commits are duplicates then: the next pull request would list them again, and a merge would add them to the history. `isAway` is
+ * true if only a forge has the merge, so that it has to be fetched first.
  */
 export async function leaveArrivedCommits({
   cwd,
@@ -68,7 +69,7 @@ export async function leaveArrivedCommits({
   if (!at) return { isAway: await hasArrived(work) }
   if ((await isInTarget(at)) || (await runGit(root, ['status', '--porcelain', '--untracked-files=no'])))
     return done
-  // A branch that a remote still has can't be pushed there from another start. So the next work gets a branch of its own.
+  // A remote that still has this branch would refuse a push with another history. So the next commits get a new branch.
   const isPublished = await runGit(root, ['for-each-ref', '--count=1', `refs/remotes/*/${branch}`])
   const next = isPublished ? await findFreeBranch(root, branch) : branch
   await switchTo(root, '--no-track', '--force-create', next, at)

@@ -18,7 +18,7 @@ beforeEach(() => {
 afterEach(() => repo.remove())
 
 const idOf = (name: string) => repo.git('rev-parse', name).trim()
-/** Makes a worktree with a commit, lets it reach other places, and removes the worktree. */
+/** Creates a worktree with a commit, passes its branch to `spread`, which may push or merge it, and removes the worktree. */
 async function leave(spread: (branch: string) => void, onlyIfSaved = true) {
   const { path, branch } = await addWorktree({
     cwd,
@@ -38,7 +38,7 @@ async function leave(spread: (branch: string) => void, onlyIfSaved = true) {
   return { work: { cwd, branch, head, target: 'main' }, head }
 }
 
-test('work whose pull request is open goes on at the newest commit of its branch', async () => {
+test('a thread whose worktree was removed continues at the newest commit of its open pull request', async () => {
   const { work } = await leave(branch => {
     repo.git('switch', '-q', '--detach', branch)
     repo.git('update-ref', `refs/remotes/origin/${branch}`, repo.commit("a reviewer's commit"))
@@ -49,13 +49,13 @@ test('work whose pull request is open goes on at the newest commit of its branch
   expect(idOf('velmora/fix')).toBe(idOf('refs/remotes/origin/velmora/fix'))
 })
 
-test('work goes on from its pull request after the branch was deleted at the remote', async () => {
+test('a thread continues from its pull request after the branch was deleted at the remote', async () => {
   const { head, work } = await leave(branch => repo.git('update-ref', 'refs/orvo/pull/3', branch), false)
   expect(await findWorkPlace(work)).toMatchObject({ branch: 'velmora/fix' })
   expect(idOf('velmora/fix')).toBe(head)
 })
 
-test('merged work goes on from the newest target branch that has it, before anybody has pulled', async () => {
+test('a thread with merged commits continues at the newest commit of the target branch, even before a pull', async () => {
   const { head, work } = await leave(branch => {
     repo.git('merge', '-q', '--squash', branch)
     repo.git('update-ref', 'refs/remotes/origin/main', repo.commit('squashed'))
@@ -72,14 +72,14 @@ test('merged work goes on from the newest target branch that has it, before anyb
   })
   expect([base, repo.git('-C', path, 'rev-parse', 'HEAD').trim()]).toEqual(['main', merged])
 
-  // Only the forge has the merge so far.
+  // The merge is now only at the forge, and wasn't fetched.
   repo.git('update-ref', '-d', 'refs/remotes/origin/main')
   repo.git('update-ref', 'refs/orvo/pull/3', head)
   await noteArrived({ cwd, head, branch: 'main' })
   expect(await findWorkPlace(work)).toMatchObject({ isAway: true })
 })
 
-test('nothing goes on from work that the person has deleted', async () => {
+test("a thread can't continue from commits that the person has deleted", async () => {
   const { work } = await leave(branch => repo.git('tag', 'kept', branch))
   repo.git('tag', '-d', 'kept')
   expect(await findWorkPlace(work)).toBeNull()

@@ -5,7 +5,7 @@ import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { hasLostRepository } from '../trust.ts'
+import { findWorktreeLoss } from '../trust.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
 import { bringBranchHere, isFree, readPrefix, readWorktrees } from './worktrees.ts'
@@ -41,7 +41,7 @@ async function findLost({
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost
   // Another thread may have restored the worktree meanwhile.
-  if (existsSync(folder) && !hasLostRepository(folder)) return true
+  if (!findWorktreeLoss(folder)) return true
   const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
   const { commonDir } = await requireRepository(cwd)
@@ -52,25 +52,25 @@ export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   return existsSync(folder)
 }
 
-/** What is known of the work in a removed worktree. */
+/** Record of a removed worktree, by which a thread or task can continue later. */
 export interface FormerWork {
-  /** The branch that was checked out there. */
+  /** Branch that was checked out in the worktree. */
   branch: string | null
-  /** The last commit there. Older versions didn't store it. */
+  /** Last commit in the worktree. Older versions of Orvo didn't store it. */
   head?: string | undefined
   target: string | null
 }
 export interface WorkPlace {
-  /** The local branch on which the work goes on. */
+  /** Local branch on which to continue. Null if a new branch has to be created. */
   branch: string | null
-  /** The commit from which a new branch starts instead, once the work has arrived in its target branch. */
+  /** Commit at which that new branch starts. */
   start: string | null
-  /** True if a forge has merged the work, and the target branch has to be fetched first. */
+  /** True if the merge is only at a forge, so that the target branch has to be fetched first. */
   isAway: boolean
 }
 /**
- * Returns the last commit of a removed worktree's branch: here, at a remote, or from its pull request. `isKept` is false if no branch
- * has it any more. Null if git has deleted the commit, too.
+ * Returns the last commit of a removed worktree's branch: here, at a remote, or from its pull request. `isKept` is false if no
+ * branch contains it any more. Null if git has deleted the commit.
  */
 async function findFormerTip(
   cwd: string,
@@ -89,8 +89,9 @@ async function findFormerTip(
   return { tip: known, isKept: (await list('--count=1', `--contains=${known}`)).length > 0 }
 }
 /**
- * Finds out where a thread or task goes on after its worktree was removed: on its own branch, which may only exist at a remote by
- * now, or from the newest state of the target branch that has the work. Null if the work is nowhere.
+ * Finds the branch or commit at which a thread or task continues after its worktree was removed. Unmerged work continues on its own
+ * branch, which may only be at a remote by now. After a merge, it continues at the newest commit of the target branch. Null if the
+ * person has deleted the work.
  */
 export async function findWorkPlace({
   cwd,
@@ -102,7 +103,7 @@ export async function findWorkPlace({
   const { isKept, tip } = found
   const going = { branch: null, start: null, isAway: false }
   if (!(await hasArrived({ cwd, head: tip, target }))) {
-    // The person has deleted the work with its worktree.
+    // No branch has the commits any more, because the person has deleted them with the worktree.
     if (!isKept) return null
     if (!branch) return { ...going, start: tip }
     const here = await bringBranchHere({ cwd, name: branch })
@@ -111,13 +112,13 @@ export async function findWorkPlace({
     return { ...going, branch: here }
   }
   const start = await findArrivedAt({ cwd, head: tip, target })
-  // The work's own commits have it, too, if the target branch can't be fetched.
+  // If the fetch fails, the worktree's own last commit still contains the changes.
   if (!start) return { ...going, start: tip, isAway: true }
   return { ...going, ...((await moveAhead(cwd, branch, start)) ? { branch } : { start }) }
 }
 /**
- * Fast-forwards a merged branch to the commit that has its work. Returns false if that isn't possible, or if the branch exists on a
- * remote, because others may use it.
+ * Fast-forwards a merged branch to the commit that contains the merge. Returns false if that isn't possible, or if the branch also
+ * exists at a remote, because others may use it.
  */
 async function moveAhead(cwd: string, branch: string | null, after: string): Promise<boolean> {
   const head = `refs/heads/${branch}`
@@ -132,8 +133,8 @@ async function moveAhead(cwd: string, branch: string | null, after: string): Pro
 }
 
 /**
- * Finds the commits from which new work has to start to include other, finished work. None if the project's folder has all of that
- * already. With more than one, no single commit has all of it.
+ * Finds the commits at which new work has to start, so that it contains the work of finished tasks. None if the project's folder
+ * has all of it already. Several if no single commit contains all of it.
  */
 export async function findStarts({
   cwd,

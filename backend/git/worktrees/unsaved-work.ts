@@ -14,9 +14,9 @@ import { findWorktree } from './worktrees.ts'
 
 export interface UnsavedWork {
   uncommitted: boolean
-  /** Number of commits that no remaining branch has and that haven't arrived in the target branch. */
+  /** Number of commits that no branch would have after the removal, and that aren't merged into the target branch. */
   commits: number
-  /** Ignored files that would be lost, and folders with many of them. */
+  /** Ignored files that would be lost. A folder with many such files is listed by its own name. */
   ignored: string[]
   repositories: string[]
   program: string | null

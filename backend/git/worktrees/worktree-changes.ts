@@ -117,8 +117,8 @@ async function countNewFile(path: string, key: string): Promise<LineCount> {
 
 const BY_CONTENT = 'content:'
 /**
- * Returns a key that changes whenever the file does. With `byContent`, a file of usual length keeps its key when it is written anew
- * with the same text. Hooks of a commit do that: they put unstaged changes away, and back when they have ended.
+ * Returns a key that changes whenever the file does. With `byContent`, a file of usual size keeps its key if it is written again
+ * with the same text. Commit hooks do that when they stash unstaged changes and restore them.
  */
 async function readFileKey(path: string, byContent: boolean): Promise<{ key: string; isFile: boolean }> {
   const stats = await lstat(path).catch(() => null)

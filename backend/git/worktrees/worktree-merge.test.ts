@@ -6,6 +6,7 @@ import { quoteWord } from '@system/shells.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
+import { readWorktree } from './worktree-changes.ts'
 import { addWorktree } from './worktrees.ts'
 
 let repo: TestRepository
@@ -189,7 +190,7 @@ test('refuses to commit only what is staged, as the rest would be left behind', 
   expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
 })
 
-test('merges into a branch that is not checked out anywhere, with the signature that the person wants', async () => {
+test("signs a merge into a branch that isn't checked out, if the person signs all commits", async () => {
   const key = join(repo.folder, 'key')
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
   const settings = { 'gpg.format': 'ssh', 'user.signingkey': key, 'commit.gpgsign': 'yes' }
@@ -229,9 +230,11 @@ test.each([
   }
 })
 
-test('commits and merges nothing when there is a file that the person has not seen', async () => {
+test('commits and merges nothing when there are files or lines that the person has not seen', async () => {
   for (const name of ['seen', 'late']) writeFileSync(join(tree, name), 'x\n')
   const before = [repo.git('rev-parse', 'main'), inTree('log', '--oneline')]
+  const { unstaged } = (await readWorktree({ cwd: tree }))!
+  const shown = Object.fromEntries(unstaged.map(({ path, fileKey }) => [path, fileKey]))
   const mergeSeen = (...only: string[]) =>
     mergeWorktree({
       projectCwd: cwd,
@@ -240,9 +243,13 @@ test('commits and merges nothing when there is a file that the person has not se
       message: 'add seen',
       autoStageAll: true,
       only,
+      shown,
     })
   await expect(mergeSeen('seen')).rejects.toMatchObject({ reason: 'unfinished' })
+  writeFileSync(join(tree, 'seen'), 'written since\n')
+  await expect(mergeSeen('seen', 'late')).rejects.toThrow('seen has changed since it was shown')
   expect([repo.git('rev-parse', 'main'), inTree('log', '--oneline')]).toEqual(before)
+  writeFileSync(join(tree, 'seen'), 'x\n')
   await mergeSeen('seen', 'late')
   expect(existsSync(join(cwd, 'late'))).toBe(true)
 })

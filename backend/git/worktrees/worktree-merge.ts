@@ -3,7 +3,7 @@ import { nameFew } from '@shared/count-text.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
-import { commitChanges } from '../changes.ts'
+import { commitChanges, requireShown } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
 import { currentBranch, requireStill } from '../current-branch.ts'
@@ -84,8 +84,9 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
 }
 
 /**
- * Refuses a merge that would bring back what the person has taken back on the target branch, by amending, resetting or rebasing it
- * after the worktree was created from it. Null if nothing would return. A commit also returns if only its message was changed.
+ * Returns the reason to refuse a merge that would bring back commits which the person has removed from the target branch, by
+ * amending, resetting or rebasing it after the worktree was created. Null if there are none. A commit also returns if only its
+ * message was changed.
  */
 export async function findTakenBack(
   worktreePath: string,
@@ -194,6 +195,8 @@ export interface WrittenMerge extends WorktreeMerge {
   message: string
   /** The files that the person saw. If the worktree has changes in others, nothing is merged. */
   only?: readonly string[]
+  /** The `fileKey` of each file that the person saw. If one has changed since, nothing is merged. */
+  shown?: Readonly<Record<string, string>>
   /** True if the person wrote the message. The merge then gets a commit with it, even where a fast-forward would do. */
   isWritten?: boolean
 }
@@ -201,7 +204,7 @@ export interface WrittenMerge extends WorktreeMerge {
 const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
 /** Checks a merge, and finds out how it is made. Null if everything has arrived in the target branch. */
 async function prepareMerge(request: WrittenMerge) {
-  const { projectCwd, worktreePath, message, only, isWritten = false } = request
+  const { projectCwd, worktreePath, message, only, shown, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
@@ -210,7 +213,7 @@ async function prepareMerge(request: WrittenMerge) {
   if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
-  // A merge of what has arrived by a squash or at the remote would bring the same commits a second time.
+  // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
   const returning = await findTakenBack(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
@@ -241,6 +244,7 @@ async function prepareMerge(request: WrittenMerge) {
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left, 'unfinished')
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
+    await requireShown(worktreePath, entries, shown)
   }
   return { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree }
 }
@@ -260,7 +264,7 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
  * commit of uncommitted changes. When there are none, it belongs to the merge.
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll, only } = request
+  const { projectCwd, worktreePath, message, autoStageAll, only, shown } = request
   const plan = await prepareMerge(request)
   if (!plan) return null
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
@@ -274,6 +278,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
       noVerify: false,
       autoStageAll,
       only,
+      shown,
     })
   }
   const head = await requireCommit(worktreePath, 'HEAD')

@@ -277,7 +277,7 @@ test('work that was squash-merged into its target is not lost with its worktree'
   git('commit', '-qm', 'squashed')
   commit(cwd, 'other', 'later work')
   expect(await countLost()).toBe(0)
-  // It has arrived, and stays in the history.
+  // The fix was merged before, so it stays merged after its revert on main.
   git('revert', '--no-edit', 'HEAD~')
   expect(await countLost()).toBe(0)
 })
@@ -301,7 +301,7 @@ test('only a worktree without any work is brought to the newest commit', async (
   expect(git('-C', idle, 'status', '--porcelain', '--branch')).toBe('## velmora/idle\n?? plan.md\n')
 })
 
-test('after a squash the next work begins without the commits that have arrived, on a branch that can be pushed', async () => {
+test('after a squash merge, a worktree continues without the merged commits, on a branch that can be pushed', async () => {
   writeFileSync(join(cwd, 'a'), 'a')
   git('add', '.')
   git('commit', '-qm', 'first')

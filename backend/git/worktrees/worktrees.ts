@@ -105,7 +105,7 @@ export async function findGoneTargets({
   const placesOf = (target: string) => [
     `refs/heads/${target}`,
     `refs/remotes/${target}`,
-    // A pull request may go into a branch that was never checked out here.
+    // The target branch of a pull request may exist only at a remote.
     `refs/remotes/*/${target}`,
   ]
   const args = ['for-each-ref', '--format=%(refname)', ...targets.flatMap(placesOf)]
@@ -138,7 +138,8 @@ export async function findWorktreesBehind({
 /** Corrects the paths that git has recorded for worktrees, after their repository was moved. */
 export async function repairWorktrees({ from, cwd }: { from: string; cwd: string }): Promise<void> {
   keepTrust(from, cwd)
-  // Git finds the worktrees that have stayed. Those that were inside the repository's folder have moved, too, and must be named.
+  // Git finds worktrees outside of the repository's folder itself. Those inside have moved with it, so their new paths have to be
+  // given.
   const moved = (await readWorktrees(cwd)).map(({ path }) => rebasePath(path, from, cwd))
   const found = moved.filter(path => path !== cwd && existsSync(join(path, '.git')))
   await runGit(cwd, ['worktree', 'repair', '--', ...found])
@@ -152,7 +153,7 @@ export interface AddWorktree {
   name: string
   /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
-  /** A commit at which the new branch starts instead, because the start branch lacks what was merged at its remote. */
+  /** Commit at which the new branch starts instead, if the start branch lacks a merge that is only at its remote. */
   commit?: string
   /** An existing branch to check out instead of creating one. Ignored if it doesn't exist or is checked out elsewhere. */
   existing?: string
@@ -225,7 +226,7 @@ export async function addWorktree({
     path,
     known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
   )
-  // The base branch has never had a commit that is only at the remote, so nobody can have taken it back there.
+  // A commit that is only at the remote was never in the local base branch, so it can't have been removed there either.
   const isOfBase = !newer || newer === (await findCommit(cwd, `refs/heads/${base}`))
   if (!known) await noteStart(path, { commit, branch: isOfBase ? base : null })
   return {

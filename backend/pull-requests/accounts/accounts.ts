@@ -18,7 +18,9 @@ import { pullClient } from '../git/pull-client.ts'
 import { createForge, type Login } from '../forges/create-forge.ts'
 import type { Forge, ForgeViewer } from '../forges/forge.ts'
 import { ForgeError, webBase } from '../forges/http.ts'
+import { parseRemoteUrl } from '../../git/remote-address.ts'
 import type { GitLogin } from '../../git/remote-logins.ts'
+import { findOrigin } from '../project-repos.ts'
 import { githubClientId } from './device-sign-in.ts'
 import { Secrets } from '../../storage/secrets.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
@@ -53,8 +55,8 @@ function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
 const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
   account
 
-/** Scopes (rights of a token) that include another one. Bitbucket may name its scopes in an older way. */
-const WIDER: Record<string, string[]> = {
+/** For each scope (a right of a token), other scopes that include it. Some of Bitbucket's tokens have scopes with older names. */
+const INCLUDING_SCOPES: Record<string, string[]> = {
   'read:org': ['admin:org', 'write:org'],
   'read:user:bitbucket': ['account', 'account:write'],
   'read:repository:bitbucket': ['repository', 'repository:write', 'pullrequest', 'pullrequest:write'],
@@ -63,7 +65,7 @@ const WIDER: Record<string, string[]> = {
   'write:pullrequest:bitbucket': ['pullrequest:write'],
 }
 const lacks = (granted: readonly string[], scope: string) =>
-  ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
+  ![scope, ...(INCLUDING_SCOPES[scope] ?? [])].some(known => granted.includes(known))
 
 export class ForgeAccounts {
   private readonly secrets: Secrets
@@ -192,8 +194,8 @@ export class ForgeAccounts {
   }
   /** Returns the login with which git can use a repository's address. Null if the person has no account there. */
   async gitLoginAt(address: string): Promise<GitLogin | null> {
-    const host = URL.parse(address)?.origin.replace(/[\w-]+\.visualstudio\.com$/, 'dev.azure.com')
-    const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
+    const remote = parseRemoteUrl(address)
+    const origin = remote?.isWeb && findOrigin(remote, await this.origins())
     return origin ? await this.gitLogin(origin) : null
   }
   async gitLoginsIn(cwd: string): Promise<GitLogin[]> {

@@ -6,18 +6,23 @@ import { isLoopback } from '../forges/http.ts'
 const TIMEOUT_MS = 8000
 
 type InputError = ForgeInstanceProbe['inputError']
-/** Finds the host in what a person typed. That may be the address of any page there. */
-export function parseInstance(input: string): { instance: string } | { inputError: InputError } {
+/**
+ * Reads the address that a person typed, which may be that of any page of a forge. Returns the places where the forge may be
+ * installed: the host itself, or a short path there.
+ */
+function parseInstance(input: string): { instances: string[] } | { inputError: InputError } {
   const text = input.trim()
   if (!text) return { inputError: 'empty' }
   const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`
   if (!URL.canParse(address)) return { inputError: 'malformed' }
-  const { protocol, host, username, password } = new URL(address)
+  const { protocol, host, username, password, pathname } = new URL(address)
   if (username || password) return { inputError: 'credentials' }
   if (protocol === 'http:' && !isLoopback(host)) return { inputError: 'insecure' }
   if (!/^https?:$/.test(protocol) || !/^([\w-]+(\.[\w-]+)*|\[[\da-f:]+\])(:\d+)?$/i.test(host))
     return { inputError: 'malformed' }
-  return { instance: host.toLowerCase() }
+  const [, first = '', second = ''] = /^(\/[\w.~-]+)?(\/[\w.~-]+)?/.exec(pathname)!
+  const paths = new Set(['', first, first + second])
+  return { instances: [...paths].map(path => host.toLowerCase() + path) }
 }
 
 /** How to recognise each kind of forge: a path that works without a login, and a test of the answer. */
@@ -31,8 +36,17 @@ const SIGNS: [forge: string, path: string, isIt: (response: Response, body: stri
 export async function probeInstance(forge: string, input: string): Promise<ForgeInstanceProbe> {
   const parsed = parseInstance(input)
   if ('inputError' in parsed) return { status: 'invalid', forge, instance: '', ...parsed }
-  const { instance } = parsed
-  if (instance === forgeDefaultHost(forge)) return { status: 'found', forge, instance }
+  const { instances } = parsed
+  const [host = ''] = instances
+  if (host === forgeDefaultHost(forge)) return { status: 'found', forge, instance: host }
+  const probes = await Promise.all(instances.map(instance => probeAt(forge, instance)))
+  return (
+    probes.find(({ status }) => status === 'found') ??
+    probes.find(({ status }) => status === 'otherForge') ??
+    probes[0]!
+  )
+}
+async function probeAt(forge: string, instance: string): Promise<ForgeInstanceProbe> {
   const base = `${isLoopback(instance) ? 'http' : 'https'}://${instance}`
   let silence: string | null = null
   let isReached = false

@@ -100,20 +100,27 @@ test('after a rate limit no request is sent until the given time', async () => {
   expect(asked).toBe(1)
 })
 
-test('the token is sent to redirects within the forge, and to no other host', async () => {
+test('the token is sent to redirects and next pages within the forge, and to no other program', async () => {
   const told: (string | undefined)[] = []
   const stranger = await listen((request, response) => {
     told.push(request.headers.authorization)
     response.end('{}')
   })
-  const http = speakTo(
-    await listen(({ url }, response) => {
-      if (url === '/moved') response.writeHead(302, { Location: '/here' }).end()
-      else if (url === '/away') response.writeHead(302, { Location: `${stranger}/x` }).end()
-      else response.end('{"here":true}')
-    }),
-  )
-  expect(await http.ask('/moved')).toEqual({ here: true })
-  await expect(http.ask('/away')).rejects.toThrow(/doesn't get your token/)
+  const targets: Record<string, string> = {
+    '/git/api/moved': '/git/api/here',
+    '/git/api/away': `${stranger}/x`,
+    '/git/api/beside': '/wiki',
+    '/git/api/out': '/git/api/..%2F..%2Fwiki',
+  }
+  const base = await listen(({ url, headers }, response) => {
+    const target = targets[url!]
+    if (!url!.startsWith('/git/api/') || url!.includes('..')) told.push(headers.authorization)
+    if (target) response.writeHead(302, { Location: target }).end()
+    else response.setHeader('Link', '</wiki>; rel="next"').end('["here"]')
+  })
+  const http = speakTo(`${base}/git/api`)
+  expect(await http.askPages('/moved')).toEqual(['here'])
+  for (const path of ['/away', '/beside', '/out'])
+    await expect(http.ask(path)).rejects.toThrow(/doesn't get your token/)
   expect(told).toEqual([])
 })

@@ -44,9 +44,9 @@ export function webAddress(value: unknown): string | null {
   return /^https?:$/.test(new URL(value).protocol) ? value : null
 }
 
-/** Tells if a host is this machine. Only to such a host, unencrypted connections are allowed. */
+/** Tells if a forge or host is on this machine. Only there, unencrypted connections are allowed. */
 export const isLoopback = (instance: string) =>
-  /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])(:\d+)?$/.test(instance)
+  /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])(:\d+)?(\/|$)/.test(instance)
 
 /** Address that is used in place of GitHub's public host. Set by tests. */
 export const githubAddress = () => process.env.ORVO_GITHUB_ADDRESS?.replace(/\/$/, '')
@@ -54,6 +54,16 @@ export const githubAddress = () => process.env.ORVO_GITHUB_ADDRESS?.replace(/\/$
 export function webBase(origin: ForgeRef): string {
   if (isDefaultForgeRef(origin)) return githubAddress() ?? 'https://github.com'
   return `${isLoopback(origin.instance) ? 'http' : 'https'}://${origin.instance}`
+}
+
+/**
+ * Tells if an address is below another one. Only addresses below a forge's own may get its token, because there may be other
+ * programs at the same host.
+ */
+export function isBelow(base: string, address: string): boolean {
+  // Some servers decode "%2F" before they resolve "..".
+  const { origin, pathname } = new URL(address.replace(/%2f/gi, '/'))
+  return (origin + pathname).startsWith(new URL(`${base}/`).href)
 }
 
 export function repositoryPage(origin: ForgeRef, repoFullName: string): string {
@@ -134,13 +144,12 @@ export class ForgeHttp {
     return found.slice(0, most)
   }
 
-  /** Returns the path of an address if it is on the forge's own host. No other host may get the token. */
+  /** Returns the whole address if it belongs to the forge's API, which gets the token. */
   ownPath(address: string): string | undefined {
-    const base = new URL(this.options.base)
+    const { base } = this.options
     if (!address) return undefined
-    const url = new URL(address, base)
-    if (url.host !== base.host || url.protocol !== base.protocol) return undefined
-    return url.href
+    const { href } = new URL(address, base)
+    return isBelow(base, href) ? href : undefined
   }
 
   async send<T>(path: string, { method = 'GET', body, form }: Request = {}): Promise<HttpAnswer<T>> {
@@ -186,11 +195,12 @@ export class ForgeHttp {
     const target = response.status >= 300 && response.status < 400 && response.headers.get('location')
     if (!target) return response
     await response.body?.cancel()
-    const next = this.ownPath(new URL(target, address).href)
+    const { href, host, pathname } = new URL(target, address)
+    const next = this.ownPath(href)
     if (!next)
       throw new ForgeError(
         'failed',
-        `${this.name} sends us on to ${new URL(target, address).host}, which doesn't get your token. Check the address of this account in Settings.`,
+        `${this.name} sends us on to ${host}${pathname}, which doesn't get your token. Check the address of this account in Settings.`,
       )
     if (redirects === MAX_REDIRECTS)
       throw new ForgeError('failed', `${this.name} sends us around in a circle.`)

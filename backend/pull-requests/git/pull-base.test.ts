@@ -15,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => repo.remove())
 
-test('work that began on a branch which was never pushed would publish its commits', async () => {
+test('names the unpublished commits that a pull request would publish as well', async () => {
   const cwd = repo.cwd
   const isThere = (base: string, mayBeOld = false) =>
     hasBase({ cwd, remote: 'origin', base, login: null, mayBeOld })
@@ -30,7 +30,7 @@ test('work that began on a branch which was never pushed would publish its commi
     "1 commit of redesign that you haven't pushed: “WIP: my half-done redesign”",
   )
   expect(await describeUnpublished({ cwd, branch: 'main' })).toBeNull()
-  // Somebody deletes the branch at the remote, and it isn't fetched since.
+  // The branch is deleted at the remote, and the local state of the last fetch still has it.
   repo.git('push', '-q', 'origin', 'redesign')
   repo.git('--git-dir', '../remote.git', 'branch', '-D', 'redesign')
   expect([await isThere('redesign', true), await isThere('redesign')]).toEqual([true, false])

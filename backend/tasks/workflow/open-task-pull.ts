@@ -6,7 +6,10 @@ import { resolveInside } from '../../resolve-inside.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 
 export interface TaskForge {
-  /** Returns the name of a folder's repository at its forge. Null if it has none. Fails if it lacks the branch `base`. */
+  /**
+   * Returns the name of a folder's repository at its forge. Null if it has none. Throws if the forge's repository lacks the branch
+   * `base`.
+   */
   findRepo(cwd: string, base: string | null): Promise<string | null>
   /** Pushes the branch and opens a pull request. If there is one already, returns that. */
   open(wanted: {

@@ -48,7 +48,7 @@ export class StepRun {
   readonly runId = randomUUID()
   readonly threads = new Set<string>()
   isStopped = false
-  /** Tells if the agent that has ended last had got its prompt. If not, there is no thread that says why. */
+  /** True if the last agent had got its prompt when it ended. If not, no thread shows the reason of a failure. */
   hasBegun = false
   /** Resolves when all agents of the step have ended. */
   ended: Promise<void> = Promise.resolve()

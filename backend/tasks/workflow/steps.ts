@@ -49,7 +49,7 @@ export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, p
   records.edit(projectId, edit => {
     const { plan: former, workflow } = edit.get(taskId)
     const before = planText(former).trim()
-    // The progress was that of the former plan.
+    // The progress counts the former plan's workstreams.
     edit.update(taskId, { plan, workflow: { ...workflow, workstreamProgress: null } })
     const isLost = !!before && !planText(plan).includes(before)
     const workstreams = plan.workstreams.length
@@ -131,7 +131,7 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     await run.ask({ prompt: implementPrompt(brief), readOnly: false, threadId: ownThread(run) })
     return { kind: 'done' }
   }
-  /** Returns the first unfinished workstream. Reads the plan anew, because the person may have edited it. */
+  /** Returns the first unfinished workstream of the current plan, which the person may have edited since the last one. */
   function findNext() {
     const { plan, workflow } = run.task
     const workstreams = plan?.workstreams ?? []

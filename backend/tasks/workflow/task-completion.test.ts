@@ -3,7 +3,9 @@ import { gitClient } from '../../git/git-client.ts'
 import { TaskCompletion } from './task-completion.ts'
 
 test('lines that the person writes while an agent words the commit message are not committed', async () => {
-  const git = vi.spyOn(gitClient, 'run').mockResolvedValue({ text: 'notes', recentSubjects: [] } as never)
+  const git = vi
+    .spyOn(gitClient, 'run')
+    .mockResolvedValue({ files: 1, text: 'notes', recentSubjects: [] } as never)
   const shared: string[] = []
   const task = { projectId: 'shop', workflow: { threads: { implementation: ['thread'] } } }
   const work = {
@@ -22,10 +24,10 @@ test('lines that the person writes while an agent words the commit message are n
     () => ({}),
   )
   await expect(completion.commitChanges('task')).rejects.toThrow('notes also holds changes')
-  expect(git.mock.calls.map(([name]) => name)).toEqual(['readChangeDigest'])
+  expect(git.mock.calls.map(([name]) => name)).toEqual(['readTaskWork', 'readChangeDigest'])
 })
 
-test('an approval completes a task only if that publishes nothing besides its work', async () => {
+test('an approval completes a task only if no unpublished commits of its base branch would be published as well', async () => {
   let unpublished: string | null = '1 commit of redesign'
   const found = { files: 1, commits: 1, paths: [], targetBranch: 'redesign' }
   const answer = (name: string) => (name === 'describeUnpublished' ? unpublished : found) as never
@@ -41,7 +43,13 @@ test('an approval completes a task only if that publishes nothing besides its wo
   const effective = new Proxy({}, { get: (_, name: string) => ({ value: values[name] }) })
   const completion = new TaskCompletion(
     { get: () => task } as never,
-    { rootOf: () => '/', worktreeOf: () => '/', findOrigin: () => 'redesign' } as never,
+    {
+      rootOf: () => '/',
+      requireRoot: () => Promise.resolve(),
+      worktreeOf: () => '/',
+      findOrigin: () => 'redesign',
+      explainLostWork: () => null,
+    } as never,
     { changedFiles: () => [] } as never,
     () => ({ effective, inherited: {}, sizes: {} }) as never,
     () => ({}),

@@ -160,7 +160,7 @@ export class TaskCompletion {
     if (leaves && !hasOwn) return { preview }
     // Nobody has begun with this task, so there are no changes, and neither git nor a remote has to be asked.
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
-    // The person decides if the task is completed although nobody knows what is left to merge.
+    // Shows the person why the merge can't be prepared. They may still complete the task without one.
     const refuse = (refusal: string, refusalReason?: FailureReason) => ({
       preview: { ...preview, refusal, ...(refusalReason && { refusalReason }) },
     })
@@ -172,13 +172,16 @@ export class TaskCompletion {
     const migrates = action === 'migrateToProject' || leaves
     const mode = (migrates && preview.migrateMode) || 'merge'
     const work = { projectCwd, worktreePath, beganOn, mode, paths: this.changedFiles(task) }
-    const found = await gitClient.run('readTaskWork', work).catch(toFailure)
+    const found = await this.places
+      .requireRoot(task.projectId)
+      .then(() => gitClient.run('readTaskWork', work))
+      .catch(toFailure)
     if ('message' in found)
       return refuse(`Git can't tell if the task's work is merged: ${found.message}`, found.reason)
     const { files } = found
     const { blockedBy, checkedOut, conflict, missing, ...rest } = found
     const left = files || leaves ? null : this.leftToDeliver(task)
-    // Fixes are committed to the branch that the task got before, if that is checked out in the project's folder.
+    // Fixes after a completion are committed to the task's former branch, if that is checked out in the project's folder.
     const last = task.workflow.postCompletion
     const goesOn = !worktreePath && last?.branch !== undefined && last.branch === found.targetBranch
     const base = (left ?? (goesOn ? last : found)).targetBranch ?? null
@@ -193,6 +196,8 @@ export class TaskCompletion {
       }
     }
     const merges = migrates && mode === 'merge'
+    const lost = this.places.explainLostWork(task)
+    const isEmpty = files === 0 && found.commits === 0
     const refused: Failure | false | '' | null =
       (forgeRefusal && { message: forgeRefusal }) ||
       missing ||
@@ -200,7 +205,8 @@ export class TaskCompletion {
       (merges && !found.targetBranch && NO_BRANCH) ||
       (!worktreePath && blockedBy && FOLDER_CHANGED) ||
       (migrates && blockedBy && changedAlready(blockedBy)) ||
-      (merges && conflict)
+      (merges && conflict) ||
+      (isEmpty && lost && { message: lost })
     const shared = worktreePath || leaves ? [] : await this.findSharedFiles(task)
     const isPushed = !migrates && (preview.push || opensPull)
     const goesOut = isPushed ? 'committed and pushed' : 'committed'
@@ -214,11 +220,12 @@ export class TaskCompletion {
         branchCheckout: 'stayOnNewBranch' as const,
       }),
       warnings: [
+        !isEmpty && lost,
         besides && `This also publishes ${besides}.`,
         shared.length &&
           `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
       ].filter(warning => typeof warning === 'string'),
-      skipped: files === 0 && found.commits === 0 && !missing,
+      skipped: isEmpty && !missing && !lost,
       branch: goesOn ? last.branch! : this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
     }
@@ -231,7 +238,7 @@ export class TaskCompletion {
     if (task.workflow.completion?.state !== 'approved')
       this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
     const completes = this.settingsOf(task).effective.autoCompleteOnApproval.value
-    // If the completion also takes what isn't the task's work, the person has to see that first. "Complete task" shows it.
+    // Warnings, for example about files that aren't the task's, have to be seen before the completion. "Complete task" shows them.
     const isPlain = completes && !(await this.preview(taskId)).warnings.length
     return isPlain ? await this.complete(taskId, true) : this.records.get(taskId)
   }
@@ -418,8 +425,14 @@ export class TaskCompletion {
     const task = this.records.get(taskId)
     const cwd = this.places.rootOf(task.projectId)
     const paths = this.changedFiles(task)
-    const digest = await gitClient.run('readChangeDigest', { cwd })
-    if (!digest || !paths.length) throw new Error("None of the agents' changes are left to commit.")
+    const work = { projectCwd: cwd, worktreePath: null, beganOn: null, mode: 'merge', paths } as const
+    const { files } = await gitClient.run('readTaskWork', work)
+    const digest = files ? await gitClient.run('readChangeDigest', { cwd }) : null
+    if (!digest) {
+      // The person has committed or discarded the changes, so the task mustn't go on offering to commit them.
+      this.forgetLeftovers(task)
+      throw new Error("None of the agents' changes are left to commit.")
+    }
     const requireNoShared = async () => {
       const shared = await this.findSharedFiles(task)
       if (shared.length)
@@ -439,11 +452,14 @@ export class TaskCompletion {
     // The agent may have needed minutes for the message, and the person may have gone on in these files.
     await requireNoShared()
     const made = await gitClient.run('commitFiles', { cwd, paths, message })
-    this.records.edit(task.projectId, edit => {
-      edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, changes: null } })
-      edit.event(taskId, 'system', { kind: 'changesCommitted', ...made })
-    })
+    this.forgetLeftovers(task, edit => edit.event(taskId, 'system', { kind: 'changesCommitted', ...made }))
     return this.records.get(taskId)
+  }
+  private forgetLeftovers({ id, projectId }: Task, more?: (edit: TaskEdit) => void): void {
+    this.records.edit(projectId, edit => {
+      edit.update(id, { workflow: { ...edit.get(id).workflow, changes: null } })
+      more?.(edit)
+    })
   }
 
   requireReview({ status, workflow }: Task): void {

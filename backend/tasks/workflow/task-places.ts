@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { resolveInside } from '../../resolve-inside.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { findWorktreeLoss } from '../../git/trust.ts'
 import type { FormerWork } from '../../git/worktrees/restore-worktree.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { findProject } from '../../workspace/app-data.ts'
+import { requireProjectFolder } from '../../workspace/project-folder.ts'
 import type { TaskRecords } from '../task-records.ts'
 import { isOpen, nearestEnv, takeOverWorktree, wholeOf } from '../task-relations.ts'
 import type { StepPlace } from './step-run.ts'
@@ -29,6 +31,10 @@ export class TaskPlaces {
 
   rootOf(projectId: string): string {
     return findProject(this.backend.database.documents, projectId).path
+  }
+  /** Throws if the project's folder is missing, before anything is done in one that only took its place. */
+  requireRoot(projectId: string): Promise<void> {
+    return requireProjectFolder(this.backend.database.documents, this.rootOf(projectId))
   }
   /** Returns the worktree of a task, or that of its nearest parent that has one. */
   worktreeOf(task: Task): string | null {
@@ -59,7 +65,17 @@ export class TaskPlaces {
     if (last?.envId !== null || !last.reason || !last.from?.startsWith(WORKTREE)) return undefined
     return last.from.slice(WORKTREE.length)
   }
-  /** Lists the work of tasks that had to be done before this one, as far as their completion has put it on a branch. */
+  /** Explains that an earlier worktree of the task still has its files, but no repository that they could be merged from. */
+  explainLostWork({ id }: Task): string | null {
+    for (const { event } of this.records.store.listParts('entry', id)) {
+      const path =
+        event?.kind === 'envAssigned' && event.from?.startsWith(WORKTREE) && event.from.slice(WORKTREE.length)
+      const loss = path && existsSync(path) && findWorktreeLoss(path)
+      if (loss) return loss
+    }
+    return null
+  }
+  /** Lists the branches of completed tasks that had to be done before this one. */
   private listEarlierWork({
     blockedBy,
     projectId,
@@ -116,9 +132,13 @@ export class TaskPlaces {
     await this.endIdleAgentsIn(path)
     return null
   }
-  /** Called when a worktree was removed. A new one may be at the same path by now, because an agent has gone on working. */
-  leave(path: string, reason: string): void {
-    if (existsSync(path)) return
+  /**
+   * Takes a worktree that can't be used any more from its tasks. A new one may be at the same path by now, because an agent has gone
+   * on working.
+   */
+  leave(path: string, why: string): void {
+    if (!findWorktreeLoss(path)) return
+    const reason = existsSync(path) ? `left at ${path}, as its repository is gone` : why
     const from = WORKTREE + path
     for (const projectId of this.records.store.listProjects()) {
       const tasks = [...this.records.tasksOf(projectId).values()].filter(({ envId }) => envId === from)
@@ -151,12 +171,12 @@ export class TaskPlaces {
     const task = this.records.find(taskId)
     if (!task) return null
     const path = this.worktreeOf(task)
-    if (path && !existsSync(path)) this.leave(path, 'deleted')
+    if (path) this.leave(path, 'deleted')
     return await this.prepare(taskId, true, false, inPlaceOf)
   }
   /**
-   * Refuses to begin in the project's folder without the work that a completion has committed to a branch, of this task or of one
-   * before it. The agent would begin anew, and that would end in a second branch.
+   * Refuses to start an agent in the project's folder while that lacks commits of this task, or of one that had to be done before
+   * it. The agent would do that work again, on a second branch.
    */
   private async requireEarlierWork(task: Task): Promise<void> {
     const { branch } = task.workflow.postCompletion ?? {}
@@ -182,6 +202,7 @@ export class TaskPlaces {
     // Reads the task again each time, because it may be changed while the worktree is created.
     const task = () => this.records.get(taskId)
     const projectRootPath = this.rootOf(task().projectId)
+    await this.requireRoot(task().projectId)
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
     if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk, inPlaceOf)
     const path = this.worktreeOf(task())
@@ -191,12 +212,13 @@ export class TaskPlaces {
     }
     if (!this.ownerOf(task()).envId)
       this.records.edit(task().projectId, edit => takeOverWorktree(edit, task()))
-    if (!existsSync(path)) {
+    const loss = findWorktreeLoss(path)
+    if (loss) {
       // Agents that were started in the deleted folder can't continue there, even after it is restored.
       await this.endIdleAgentsIn(path)
       // If the worktree was deleted by hand, it is restored from its branch.
       if (!(await this.worktrees.restore(projectRootPath, path)))
-        throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
+        throw new Error(`${loss} Choose another environment for the task, and retry.`)
     }
     const targetBranch = this.findOrigin(path)
     if (targetBranch && !this.findWorkerIn(path)) {

@@ -34,7 +34,7 @@ let endTakenUp: () => void
 /** Threads that the person has taken over by writing in them. */
 const led = new Set<string>()
 const archived = new Set<string>()
-/** Why no agent gets a prompt now. */
+/** Error with which all agents refuse their prompts, if it is set. */
 let refusal: Error | undefined
 const projectId = 'p'
 
@@ -339,7 +339,7 @@ it('creates sub-tasks from an accepted slice plan in order, and reviews the whol
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
-it('tells that a budget is spent, and goes on once it was raised', async () => {
+it('reports a spent budget, and continues the task once the budget is raised', async () => {
   const told: unknown[] = []
   backend.onEvent('task:notification', news => void told.push(news))
   refusal = new Error(BUDGET_SPENT)
@@ -352,7 +352,7 @@ it('tells that a budget is spent, and goes on once it was raised', async () => {
   expect(stands(task)).toBe('todo running planning')
 })
 
-it('carries out all parts of a new plan, whatever was done of the former one', async () => {
+it('carries out all workstreams of a new plan, even if some of the former plan were finished', async () => {
   const task = add('Large', 'todo', 'l')
   for (const [index, title] of ['Former way', 'New way'].entries()) {
     const planner = await next(index * 3 + 1)
@@ -368,7 +368,7 @@ it('carries out all parts of a new plan, whatever was done of the former one', a
   }
 })
 
-it('carries out only what the person has left of a plan, also while agents work on it', async () => {
+it('leaves out workstreams that the person has removed from the plan, also while agents work on it', async () => {
   const task = add('Prices', 'todo', 'l')
   const planner = await next()
   const workstreams = ['New table', 'Drop the old table', 'Docs'].map(title => ({ title }))
@@ -393,7 +393,7 @@ it('gives the whole plan to an agent that works alone', async () => {
   expect((await next()).prompt).toContain('Short ones\n\n## Workstreams\n\n1. Sign them')
 })
 
-it('completes a part by itself only once its review asks for no more changes', async () => {
+it('completes a part automatically only if its review asks for no changes', async () => {
   set({ maxReviewIterations: 0 })
   const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second', dependsOn: ['a'] })
   const [first] = acceptSlices(task)
@@ -410,13 +410,13 @@ it('completes a part by itself only once its review asks for no more changes', a
   await expect.poll(() => stands(first)).toBe('done idle')
 })
 
-it('stops a split task as a whole, and goes on with it', async () => {
+it('stops all agents of a split task when it moves to the backlog, and continues when it returns', async () => {
   const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second' })
   const [first, second] = acceptSlices(task)
   await next(4)
   await expect.poll(() => stands(second)).toBe('planned queued implementation capacity')
 
-  // No other agent begins in the folder with the half-finished files of a stopped part.
+  // The stopped part has left half-finished files in the shared folder, so no other part may start there.
   await Promise.resolve(run('stop_task_step', { taskId: first.id }))
   await expect.poll(() => stands(second)).toBe('planned idle')
   expect(get(second).facts.openBlockerIds).toEqual([first.id])

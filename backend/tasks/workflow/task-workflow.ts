@@ -42,7 +42,7 @@ export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' |
 const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
 
-/** Sorts waiting tasks. Columns take turns by how long their tasks wait, and each column's tasks come in its order on the board. */
+/** Sorts queued tasks by their time in the queue, but those of the same column by their order on the board. */
 function inTurn(queued: readonly Task[]): Task[] {
   const columnOf = ({ projectId, status }: Task) => `${projectId} ${status}`
   const columns = new Map(queued.map(task => [columnOf(task), [] as Task[]]))
@@ -390,8 +390,8 @@ export class TaskEngine {
     settings: EffectiveTaskSettings,
     isApproved = true,
   ): boolean {
-    // The person usually reviews sub-tasks together with their parent, so these are completed at once. Not if a review still asks
-    // for changes, because the review of the parent doesn't know them.
+    // Sub-tasks are usually reviewed together with their parent, so they are completed at once. But a rejected sub-task stays open,
+    // because the parent's review doesn't know what was wrong.
     const isDone = isApproved && !!edit.get(taskId).slice && !settings.effective.sliceHumanReview.value
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
@@ -457,7 +457,7 @@ export class TaskEngine {
     this.retry(task.id, false)
   }
 
-  /** Tells if the last agent of a step that runs now or is just ending has got its prompt. Its thread then tells a failure. */
+  /** Tells if the last agent of the task's current step has got its prompt. Its thread then shows the reason of a failure. */
   hasAgentBegun(taskId: string): boolean {
     return this.runs.get(taskId)?.hasBegun === true
   }
@@ -491,7 +491,9 @@ export class TaskEngine {
       edit.update(taskId, { chain: undefined }),
     )
   }
-  /** Retries the steps that a spent budget has stopped. Called when budgets have changed or begun anew. */
+  /**
+   * Retries steps that were stopped because a budget was spent. Called when budgets have changed or a new budget period has begun.
+   */
   continuePaid(): void {
     if (!this.isAwake) return
     for (const projectId of this.records.store.listProjects())

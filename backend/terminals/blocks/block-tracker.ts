@@ -536,7 +536,7 @@ export class BlockTracker {
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
-    // After a failed hook, zsh reports its prompt only when that is drawn already.
+    // If a hook has failed, zsh reports its prompt only after it was drawn, so the text up to the prompt is cut off here.
     const [printed] = this.gap.split(PROMPT_START, 1)
     const text = withoutUnreadKeys(withoutOpenLine(printed!), this.typed, !this.isTypingKnown)
     if (this.phase === 'taken') {

@@ -54,7 +54,7 @@ export class ShellBlocks {
     const left = [running, ...jobs.filter(({ pid }) => isRunning(pid))]
     return [...new Set(left.flatMap(one => one?.command || []))]
   }
-  /** Those of the commands at work that go on when the terminal is closed. */
+  /** Background commands that continue when the terminal is closed, as with `nohup`. */
   get lasting(): string[] {
     return this.tracker.jobs.filter(({ pid }) => survivesTerminal(pid)).map(({ command }) => command)
   }

@@ -15,7 +15,7 @@ const FEATURES = [
   'UnframedIwa',
   // Fallback for browsers without frameless windows: the page draws the title bar except for the buttons.
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
-  // Sandboxed frames, such as those of extensions, could otherwise take the focus while the person types elsewhere.
+  // Keeps sandboxed frames, such as those of extensions, from taking the focus while the person types elsewhere.
   'BlockingFocusWithoutUserActivation',
 ]
 const FEATURES_OFF = [

@@ -22,8 +22,8 @@ export function reportFullScreen(report: (isFull: boolean) => void): void {
 }
 
 /**
- * Asks before the page is replaced if it holds unsaved changes. Only for pages with a service worker: it may answer the request for
- * the next page, which the host then can't hold back. The dialog stops the page meanwhile; the host recognizes it by its message.
+ * Asks before a page with unsaved changes is replaced. Only needed for pages with a service worker: it may answer the request for
+ * the next page itself, so that the host has nothing to hold back. The host recognizes this dialog by its message.
  */
 export function askBeforeLeaving(wantsToStay: () => boolean, message: string): void {
   const { navigation } = globalThis as unknown as { navigation: EventTarget }
@@ -34,7 +34,7 @@ export function askBeforeLeaving(wantsToStay: () => boolean, message: string): v
       navigationType: string
     }
     if (!navigator.serviceWorker?.controller || event.destination.sameDocument) return
-    // The host has its own way to reload a page.
+    // The host itself asks before a reload.
     if (event.downloadRequest !== null || event.navigationType === 'reload') return
     if (wantsToStay() && !confirm(message)) event.preventDefault()
   })

@@ -394,7 +394,7 @@ export class GitHubForge extends ForgeServer {
   protected override afterPush(): void {
     this.headsMoved = true
   }
-  /** Maintainers may push to a fork for as long as a pull request from there allows it. */
+  /** Maintainers of the original repository may push to a fork while it has an open pull request that allows it. */
   protected override refusePush(fullName: string, viewer: string): string | null {
     const fork = this.repositories.get(fullName.toLowerCase())!
     const pulls = [...(fork.parent?.pulls.values() ?? [])]

@@ -97,6 +97,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
     __typename: type,
     id: `${type === 'IssueComment' ? 'IC' : 'PRRC'}_${comment.id}`,
     fullDatabaseId: String(comment.id),
+    state: comment.isDraft ? 'PENDING' : 'SUBMITTED',
     body: comment.body,
     author: actor(comment.author),
     createdAt: comment.createdAt,

@@ -10,6 +10,8 @@ export interface Comment {
   body: string
   createdAt: string
   reactions: Reaction[]
+  /** Whether the comment belongs to a review that its author hasn't sent yet. */
+  isDraft?: boolean
 }
 export interface Thread {
   nodeId: string

@@ -96,7 +96,8 @@ export const copyPatternTools = {
       await found.setSelectedScope(scope)
       await found.applyPatterns(value)
       await context.runner.flushSettingsAutosave({ source: 'appAi' })
-      // The list replaces the earlier one. An agent that only wanted to add a pattern notices here what it has taken away.
+      // The new list replaces the former one. The result names removed patterns, so that an agent that only wanted to add one
+      // notices its mistake.
       const removed = (before ?? []).filter(pattern => !patterns.includes(pattern))
       return { ...(await takeSnapshot(context, found, value)), removed }
     },

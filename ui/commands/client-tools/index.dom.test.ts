@@ -27,7 +27,7 @@ test('tools of agents open no dialog over a pane in which somebody writes', asyn
   }
 })
 
-test('an agent fills the tab that it has opened, not that of a person who writes', async () => {
+test('an agent adds panes to the tab that it has opened, and not to the one in which the person writes', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   Object.assign(backend.answers, { take_ai_client_tool_call: () => true, respond_ai_client_tool: () => null })

@@ -45,7 +45,7 @@ export const dashboardTools = {
       const saved = runner.state.data.dashboards.find(({ id }) => id === dashboardId)
       const icon =
         textOf(input.icon).replace(/^i-lucide-/, 'lucide:') || saved?.icon || DEFAULT_DASHBOARD_ICON
-      // Under another name, the tab becomes a new dashboard. Otherwise, the one that it shows would be renamed and replaced.
+      // A new name creates another dashboard. Otherwise, the tab's current dashboard would be renamed and replaced.
       const asNew = saved?.name.toLowerCase() !== name.toLowerCase()
       if (!(await runner.saveDashboard(name, icon, saved?.attachedProjectId, asNew)))
         throw new Error('The active tab has nothing to save. Call list_workspace_panes first.')

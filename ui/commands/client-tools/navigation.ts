@@ -36,8 +36,8 @@ function findSettingsTab(wanted: string): string | null {
 
 type Opened = ReturnType<Velmora['newTerminalInActiveTab']>
 /**
- * Opens a pane in the tab that an agent names, or else in the active one. An agent names the tab that it has just opened: while the
- * person writes in a pane, their own tab comes back to the front, and would be filled instead.
+ * Opens a pane in the tab with the given id, or else in the active one. Agents pass the id of a tab that they have just opened: if
+ * the person writes in another tab, that one becomes active again, and would get the pane.
  */
 function openIn(
   input: Fields,

@@ -43,7 +43,7 @@ test.each(['stop', 'restart'] as const)('"%s all" leaves idle shells alone', asy
   expect(JSON.stringify(sent)).not.toContain(shell.id)
 })
 
-test('the answer to "stop all" names a server that runs on in a terminal', async () => {
+test('the result of "stop all" names a server that still runs in a terminal', async () => {
   const stop = () => runnableTools.stop_all_in_active_tab.handler({}, context())
   expect(await stop()).toEqual({ stopped: true, stillRunning: [] })
   backend.emit('terminal:state', { state: { ...idleShell, displayStatus: 'running' } })

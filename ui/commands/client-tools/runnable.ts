@@ -116,7 +116,10 @@ function agreedPanes(context: ClientToolContext, action: Action, find: () => Pan
   return panes
 }
 const place = ({ paneId, tabId }: PaneOfTab) => ({ tabId, paneId })
-/** Names the panes of the active tab in which something still runs, as a server in a terminal that isn't stopped with scripts. */
+/**
+ * Lists the panes of the active tab in which a program still runs. Stopping all scripts leaves out terminals, so a server may still
+ * run in one.
+ */
 const listRunning = (runner: Velmora) =>
   listPanes(true)(runner, {}).flatMap(({ paneId }) =>
     runner.state.terminalPanes[paneId]?.displayStatus === 'running'

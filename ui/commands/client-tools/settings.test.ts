@@ -24,7 +24,7 @@ const server = (id: string) => ({
   name: id,
   transport: { kind: 'stdio', command: id, args: [], env: { TOKEN: 'secret' } },
 })
-/** Settings of a person who has changed more than the agent is asked to change. */
+/** Creates settings with several changes by the person, which have to stay when an agent changes one field. */
 function createRunner() {
   const state = createAppState()
   state.data.projects = [PROJECT] as typeof state.data.projects

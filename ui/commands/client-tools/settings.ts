@@ -114,14 +114,14 @@ function holdsSecret(value: unknown): boolean {
     return args ? !settingValuesEqual(hideSecretArguments(args), args) : holdsSecret(inner)
   })
 }
-/** Returns a setting's value as agents and files may see it: without its secrets. */
+/** Returns a setting's value without its secrets, for agents and exported files. */
 function withoutSecrets(key: SettingsKey, value: unknown): unknown {
   const shown = entryOf(key).exportValue as ((value: unknown) => unknown) | undefined
   return shown ? shown(value) : value
 }
 /**
- * Returns the setting's new value. The agent has passed the parts that change, without the secrets that were hidden from it: what
- * it leaves out stays.
+ * Returns the setting's new value. The agent has passed only the fields that change. All others stay, also the secrets that it
+ * can't see.
  */
 function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSettings[SettingsKey] {
   const current = state.settingsDraft
@@ -154,7 +154,7 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
  * needs a permission, such as those for permissions, programs and what is deleted automatically.
  */
 const isGuarded = (key: SettingsKey): boolean => settingRight(key) !== null && !HARMLESS.includes(key)
-/** Names what a change replaces, and by what, with the labels of the settings pages. */
+/** Describes the old and new value of each changed field, with the labels of the settings pages. */
 function describeChanges(key: SettingsKey, before: AppSettings, value: unknown) {
   const entries = findSettingsEntriesForKey(key, listSettingsSearchEntries(before))
   const label = entries[0]?.label ?? key

@@ -358,7 +358,8 @@ export const taskTools = {
       const updated = await runner.setTaskRelations(task.id, relations)
       const numbersOf = (ids: readonly string[]) =>
         tasks.filter(({ id }) => ids.includes(id)).map(({ number }) => number)
-      // The list replaces the earlier one. An agent that only wanted to add a task notices here what it has taken away.
+      // The new list replaces the former one. The result names removed tasks, so that an agent that only wanted to add one notices
+      // its mistake.
       const removed = task.blockedBy.filter(id => !updated.blockedBy.includes(id))
       return {
         ...told('updated', updated),

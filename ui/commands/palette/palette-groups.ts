@@ -139,8 +139,8 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
   await whenDone(item, work)
 }
 /**
- * Waits for a command that was just started. Throws if it wasn't done: commands tell the person why they have failed, and only
- * return false.
+ * Waits for a command that was just started. Throws if it failed: the command itself only returns false, and shows the reason to
+ * the person.
  */
 export async function whenDone(item: CommandPaletteItem, work: unknown): Promise<void> {
   const known = commandNews.map(({ failure }) => failure)

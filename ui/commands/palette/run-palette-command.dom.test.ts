@@ -54,7 +54,7 @@ it("a pull without new commits succeeds, and doesn't take the focus from another
   backend.answers.pull_git_repository = () => Promise.reject(new Error('No route to host'))
   const failure = 'Pull failed: No route to host'
   await expect(runPaletteCommand(store, 'git:pull:id:/shop')).rejects.toThrow(failure)
-  // The assistant would say "pulled" otherwise.
+  // The assistant's tool has to fail as well. Otherwise, the assistant would report a successful pull.
   const { paletteTools } = await import('../client-tools/command-palette.ts')
   const { activate_command_palette_item: tool } = paletteTools
   const input = { item_id: 'git:pull:id:/shop' }

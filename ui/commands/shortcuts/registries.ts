@@ -27,8 +27,8 @@ export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> 
 }
 
 /**
- * What shortcuts and agents can use of a terminal's pane. If the function for a shortcut returns false, it has done nothing, and the
- * program in the terminal gets the key.
+ * Functions of a terminal's pane for shortcuts and agents. A shortcut's function returns false if it did nothing, and the program
+ * in the terminal then gets the key.
  */
 export interface TerminalPaneHandle {
   clear: () => boolean
@@ -49,7 +49,7 @@ export interface TerminalPaneHandle {
   toggleRawMode: () => boolean
   /** Whether a command was typed, but not run yet. */
   isHalfWritten: () => boolean
-  /** Returns what the pane has shown last, without what an agent must not get. */
+  /** Returns the latest output, without secrets and hidden commands. */
   readForAgent: () => Promise<string>
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()

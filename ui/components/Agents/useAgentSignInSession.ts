@@ -21,7 +21,7 @@ export interface AgentSignInSession {
   signedIn: Ref<AgentAuthStatus | null>
   error: Ref<string>
   start: () => Promise<void>
-  /** Ends the sign-in after the person has said that it is done: some agents keep running in their terminal. */
+  /** Ends the sign-in when the person confirms that it is done, because some agents don't end by themselves. */
   finish: () => Promise<void>
   cancel: () => Promise<void>
   retry: () => Promise<void>

@@ -87,7 +87,7 @@ export function useWindowParts(): void {
   takeKeys(event => {
     const { altKey, ctrlKey, key, metaKey, shiftKey } = event
     if (!(key === 'F6' || key === 'F8') || ctrlKey || altKey || metaKey) return false
-    // A command to which the person has given the key comes first.
+    // A command with this key takes precedence.
     if (Object.values(bindings.value).some(keys => keys && keyEventMatchesBinding(event, keys))) return false
     // A full-screen program in a terminal may use these keys itself.
     if (document.activeElement?.closest('[data-fills-screen]')) return false

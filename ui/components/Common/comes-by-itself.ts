@@ -1,6 +1,9 @@
 import type { Directive } from 'vue'
 
-/** Lets an element ignore clicks for half a second. Called when it gets another place or meaning under a resting pointer. */
+/**
+ * Makes an element ignore clicks for half a second. Called when it moves under a resting pointer, or gets another function there,
+ * because the person may have meant the former element.
+ */
 export function comeByItself(element: HTMLElement): void {
   element.classList.remove('comes-by-itself')
   // Reading the layout restarts the animation.
@@ -8,7 +11,7 @@ export function comeByItself(element: HTMLElement): void {
   element.classList.add('comes-by-itself')
 }
 
-/** Calls `comeByItself` whenever the directive's value has changed. The value says where the element is, or what it does. */
+/** Calls `comeByItself` when the directive's value changes. The value identifies the element's position or function. */
 export const vComesByItself: Directive<HTMLElement, unknown> = {
   mounted: element => element.classList.add('comes-by-itself'),
   updated(element, { oldValue, value }) {

@@ -12,7 +12,7 @@ const runner = {
 }
 vi.mock('@/store/disk-space/disk-space-area.ts', () => ({ useDiskSpace: () => runner }))
 
-test('"Stop" right after "Delete" deletes nothing, though the plan is still being made', async () => {
+test('"Stop" right after "Delete" prevents the deletion while its plan is still being prepared', async () => {
   const item = { path: '/a/dist', needsToken: true, needs: { inUse: [] }, ready: true }
   const answer = { items: [item], plan: { id: 'plan' } } as unknown as DiskExternalDeletePlan
   runner.planDiskExternalDelete.mockResolvedValueOnce(answer)

@@ -147,7 +147,7 @@ export function useExternalDiskDelete(options: {
     try {
       const answer = await runner.planDiskExternalDelete(paths, acks)
       if (!isCurrent()) return
-      // Nothing runs in the backend yet, so its cancellation had nothing to end.
+      // "Stop" has found nothing to cancel in the backend, because the deletion hasn't begun there.
       if (stopping.value) {
         running.value = stopping.value = false
         notice.value = 'Stopped. The remaining folders are kept.'

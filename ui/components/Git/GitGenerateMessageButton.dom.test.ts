@@ -35,7 +35,7 @@ function open(props: { busy?: boolean } = {}, tellPending = (_: boolean) => {}) 
   return form
 }
 
-test('a second press ends the agent, and no message comes', async () => {
+test('a second press stops the agent, and no message is inserted', async () => {
   const form = open()
   generateGitCommitMessage.mockImplementationOnce(
     (_, { signal }) =>

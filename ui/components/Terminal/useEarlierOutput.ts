@@ -32,7 +32,7 @@ export function useEarlierOutput(
     },
     { immediate: true },
   )
-  // Lines that were cut at the lower limit are only in the backend, and the terminal now seems to have room for all.
+  // A higher limit fills the terminal again, because the lines that were cut before are only in the backend.
   watch(
     () => state.settings.terminalScrollbackLines,
     (lines, before) => lines > before && refillTerminal(),

@@ -4,8 +4,8 @@ import { layoutValue } from '../workspace/tabs/tabs.ts'
 import type { AppState } from './app-state.ts'
 
 /**
- * Changes the paths of moved folders in everything that the page keeps and saves itself: panes, drafts and names. Otherwise, its
- * next save would bring the old paths back.
+ * Replaces the paths of moved folders in the state that the page saves: panes, drafts and names. Otherwise, its next save would
+ * store the old paths again.
  */
 export function followMoves(state: AppState, moves: FolderMoves): void {
   const move = moveRecords(moves)

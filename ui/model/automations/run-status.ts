@@ -49,7 +49,7 @@ export function stepThreadId({ output }: AutomationDebugStep): string | null {
   const id = (isPlainRecord(value.session) && value.session.threadId) || value.threadId
   return typeof id === 'string' ? id : null
 }
-/** The thread whose question the step waits for, if it has one. */
+/** Id of the thread for which a running step waits. That thread shows its agent's questions. */
 export const askingThreadId = (step: AutomationDebugStep): string | null =>
   step.status === 'running' ? stepThreadId(step) : null
 export function formatRunDuration(ms: number): string {

@@ -14,12 +14,12 @@ export function parseCloneRepositoryUrl(
     .replace(/\/+$/, '')
     .replace(/\.git$/, '')
   if (!address || /:\/\/|\s/.test(address)) return null
-  const [host, ...path] = address.split('/')
-  const origin = findForgeOrigin(host!, origins)
-  if (!origin || !CLONED_FORGES.includes(origin.forge)) return null
-  const isDeepEnough = origin.forge === 'gitlab' ? path.length >= 2 : path.length === 2
-  if (!isDeepEnough || !path.every(segment => isRepositorySegment(segment, 'github'))) return null
-  const repoFullName = path.join('/')
+  const found = findForgeOrigin(address, origins)
+  if (!found || !CLONED_FORGES.includes(found.origin.forge)) return null
+  const { origin, path: repoFullName } = found
+  const segments = repoFullName.split('/')
+  const isDeepEnough = origin.forge === 'gitlab' ? segments.length >= 2 : segments.length === 2
+  if (!isDeepEnough || !segments.every(segment => isRepositorySegment(segment, 'github'))) return null
   return { origin, repoFullName, cloneUrl: `https://${origin.instance}/${repoFullName}.git` }
 }
 

@@ -45,18 +45,18 @@ export type GitChangeListItem =
 export const isConflictedChange = (change: GitWorktreeChange): boolean =>
   change.conflictStatus !== null || change.stagedKind === 'unmerged' || change.unstagedKind === 'unmerged'
 
-/** The conflicted changes. Git lists a conflicted path as staged and as unstaged; it comes once here. */
-/** What the lists of changes show, by which git stages no other files, and no lines that were written later. */
+/** Files that the lists of changes show. Git stages no other files, and none that has changed since. */
 export interface SeenFiles {
   only: readonly string[]
   shown: Readonly<Record<string, string>>
 }
-/** A file that is being staged or unstaged may be in either list, or in both. */
+/** Combines lists of changes. A file that is just being staged or unstaged may be in one of them, or in both. */
 export function listSeen(...lists: (readonly GitWorktreeChange[])[]): SeenFiles {
   const shown = Object.fromEntries(lists.flat().map(({ path, fileKey }) => [path, fileKey]))
   return { only: Object.keys(shown), shown }
 }
 
+/** Returns each conflicted change once. Git lists a conflicted path both as staged and as unstaged. */
 export function listConflicts(
   staged: readonly GitWorktreeChange[],
   unstaged: readonly GitWorktreeChange[],

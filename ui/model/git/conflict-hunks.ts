@@ -189,8 +189,8 @@ export function conflictMergedLineHighlights(
 }
 
 /**
- * For each conflict of the current text, the one in the loaded text from which it comes. Conflicts may have been resolved and
- * sides emptied since, so the most similar one is taken: by its sides' lines, then by the lines around it.
+ * Returns, for each conflict of the current text, the same conflict in the loaded text. Conflicts may have been resolved and sides
+ * emptied since, so the most similar one is taken: by the lines of its sides, then by the lines around it.
  */
 export function findLoadedHunks(loadedText: string, currentText: string): (ConflictHunk | undefined)[] {
   const [loaded, current] = [parseConflictHunks(loadedText), parseConflictHunks(currentText)]
@@ -209,7 +209,7 @@ export function findLoadedHunks(loadedText: string, currentText: string): (Confl
       100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
       countSame(endIndex + 1, hunk.endIndex + 1, 1) +
       countSame(startIndex - 1, hunk.startIndex - 1, -1)
-    // Only conflicts that have at least as many others before and after them as the current one come into question.
+    // A conflict keeps its position among the others, so candidates need at least as many conflicts before and after them.
     const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
     const alike = candidates.map(likeness)
     return candidates[alike.indexOf(Math.max(...alike))]

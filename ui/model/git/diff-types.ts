@@ -99,11 +99,16 @@ export interface StatusRow extends Row {
   status: DiffFileStatus
   label: string
 }
-export interface UnifiedRow extends Row, DiffLineView {
+/** The row of a line or of a pair of lines. */
+interface LineRow extends Row {
+  /** The name of its line, by which the row is found again after the file has changed. */
+  name: number
+}
+export interface UnifiedRow extends LineRow, DiffLineView {
   kind: 'unified'
   path: string
 }
-export interface SplitRow extends Row {
+export interface SplitRow extends LineRow {
   kind: 'split'
   path: string
   left: DiffLineView | null
@@ -114,6 +119,8 @@ export interface FoldRow extends Row {
   foldId: string
   lineCount: number
   expanded: boolean
+  /** Names of the fold's lines. */
+  lines: Int32Array
   hiddenThreadCount: number
   hiddenOldRange: HiddenRange | null
   hiddenNewRange: HiddenRange | null

@@ -137,7 +137,10 @@ export const buildPullRequestReviewPrompt = (
       : 'The pull request is not checked out, so the attached context is all you can see. Say so when something you would need to check is outside it.',
     'Look for correctness bugs, missed edge cases, and anything that contradicts the surrounding code. Point at specific files and lines. Skip style nits the project does not enforce, and say plainly when you find nothing wrong rather than inventing something.',
   )
-/** Asks an agent to work through the open threads. `left` are those that its prompt can't hold. */
+/**
+ * Returns a prompt to work through the open threads. `left` lists threads that are too long for the prompt. The agent reads these
+ * by a tool.
+ */
 export function buildAddressThreadsPrompt(
   { number, pullId, repoFullName }: { repoFullName: string; number: number; pullId: PullRequestId },
   threads: readonly ReviewThread[],

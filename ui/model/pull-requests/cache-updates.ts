@@ -54,7 +54,7 @@ export function keepPullRequestDetail({ pullRequests }: State, key: string, deta
     })
   }
 }
-/** Updates a pull request in the statuses of its branches. After its merge, later commits of a branch need a new one. */
+/** Updates a pull request in the cached statuses of its branches. After its merge, a branch with later commits needs a new one. */
 export function updateBranchStatuses({ pullRequests }: State, detail: PullRequestDetail): void {
   const { fetchedAtMs, summary: pullRequest } = detail
   for (const [key, status] of Object.entries(pullRequests.branchStatusesByKey))

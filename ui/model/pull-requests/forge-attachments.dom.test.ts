@@ -4,6 +4,7 @@ import { inlineForgeAttachments, isForgeAttachmentUrl, isKnownPictureHost } from
 
 const id = 'a'.repeat(32)
 const gitlab = { forge: 'gitlab', instance: 'git.acme.dev' }
+const below = { forge: 'gitlab', instance: 'acme.dev/git' }
 const enterprise = { forge: 'github', instance: 'git.acme.dev' }
 
 it.each([
@@ -16,6 +17,8 @@ it.each([
   [{}, 'https://github.com.evil.dev/user-attachments/assets/1', false],
   [gitlab, `https://git.acme.dev/group/project/uploads/${id}/a.png`, true],
   [gitlab, `https://git.acme.dev/group/project/uploads/${id.slice(1)}/a.png`, false],
+  [below, `https://acme.dev/git/group/project/uploads/${id}/a.png`, true],
+  [below, `https://acme.dev/wiki/group/project/uploads/${id}/a.png`, false],
 ])("on %o, the attachment %s is only loaded with the forge's account: %s", (ref, address, expected) =>
   expect(isForgeAttachmentUrl(ref, address)).toBe(expected),
 )

@@ -1,4 +1,4 @@
-import { type ForgeFields, isDefaultForgeRef, resolveForgeRef } from '@shared/forge-refs.ts'
+import { type ForgeFields, isDefaultForgeRef, pathAtForge, resolveForgeRef } from '@shared/forge-refs.ts'
 
 /** Images and videos in comments that the forge serves only to signed-in users. The backend fetches them. */
 export type ForgeAttachmentKind = 'image' | 'video' | 'other'
@@ -42,9 +42,9 @@ export function isForgeAttachmentUrl(forgeRef: ForgeFields, address: string): bo
   const url = URL.parse(address)
   if (url?.protocol !== 'https:' || url.username || url.password) return false
   if (isDefaultForgeRef(forgeRef) && !url.port && USER_IMAGE_HOSTS.has(url.hostname)) return true
-  const { forge, instance } = resolveForgeRef(forgeRef)
-  if (url.host !== instance.toLowerCase()) return false
-  return PATH_TESTS[forge]?.(url.pathname.replace(/^\/+|\/+$/g, '').split('/')) ?? false
+  const path = pathAtForge(forgeRef, url.host + url.pathname)
+  if (path === null) return false
+  return PATH_TESTS[resolveForgeRef(forgeRef).forge]?.(path.replace(/^\/+|\/+$/g, '').split('/')) ?? false
 }
 
 /** A link whose text is its URL. Forges embed videos this way. */
@@ -103,9 +103,8 @@ export function isKnownPictureHost(forgeRef: ForgeFields, address: string): bool
   const url = URL.parse(address)
   if (!url) return false
   if (url.protocol === 'data:') return true
-  const { instance } = resolveForgeRef(forgeRef)
   return (
-    url.host === instance.toLowerCase() ||
+    pathAtForge(forgeRef, url.host + url.pathname) !== null ||
     (isDefaultForgeRef(forgeRef) && USER_IMAGE_HOSTS.has(url.host) && url.protocol === 'https:')
   )
 }

@@ -21,7 +21,7 @@ export function shortenPath(path: string, max = 44): string {
 }
 
 type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
-/** The words of a pull request's own forge. A project may have remotes at others, too. */
+/** Returns the terms of the pull request's own forge, because a project may have remotes at several forges. */
 export const wordsOfForge = (origin: ForgeFields): Words => ({ terminology: forgeTerminology(origin) })
 /** The forge's word for a pull request, such as "merge request". */
 export const formatPullRequestNoun = (forge: Words): string =>

@@ -1,5 +1,5 @@
 import type { ForgeFields } from '@shared/forge-refs.ts'
-import { resolveForgeRef } from '@shared/forge-refs.ts'
+import { findForgeAt, resolveForgeRef } from '@shared/forge-refs.ts'
 
 type Origin = ForgeFields
 type Resolved = ReturnType<typeof resolveForgeRef>
@@ -8,10 +8,13 @@ const HOST_ALIASES: Partial<Record<string, string>> = {
   'www.github.com': 'github.com',
   'tangled.sh': 'tangled.org',
 }
-export function findForgeOrigin(host: string, origins: readonly Origin[]): Resolved | null {
-  const wanted = host.toLowerCase()
-  const instance = HOST_ALIASES[wanted] ?? wanted
-  return origins.map(resolveForgeRef).find(origin => origin.instance.toLowerCase() === instance) ?? null
+/** Finds the forge of an address, which begins with the host, and the path there. */
+export function findForgeOrigin(
+  address: string,
+  origins: readonly Origin[],
+): { origin: Resolved; path: string } | null {
+  const wanted = address.replace(/^[^/]+/, host => HOST_ALIASES[host.toLowerCase()] ?? host)
+  return findForgeAt(wanted, origins.map(resolveForgeRef))
 }
 
 interface PathMarkers {
@@ -55,10 +58,11 @@ export function parsePullRequestUrl(
 ): { origin: Resolved; repoFullName: string; number: number } | null {
   const url = URL.parse(address)
   if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return null
-  const origin = findForgeOrigin(url.host, origins)
-  const place = origin && forgePullRequestPathMarkers(origin.forge)
-  const segments = decodePath(url.pathname)
+  const found = findForgeOrigin(url.host + url.pathname, origins)
+  const place = found && forgePullRequestPathMarkers(found.origin.forge)
+  const segments = found && decodePath(found.path)
   if (!place || !segments) return null
+  const { origin } = found
   const { markers } = place
   const isMarkedAt = (start: number) => markers.every((marker, i) => segments[start + i] === marker)
   const end =

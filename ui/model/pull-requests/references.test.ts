@@ -5,12 +5,14 @@ import { parsePullRequestUrl } from './pull-request-urls.ts'
 import { parseClosingIssueReferences, parsePullRequestReference } from './references.ts'
 
 const gitlab = { forge: 'gitlab', instance: 'git.acme.dev' }
+const below = { forge: 'gitlab', instance: 'acme.dev/git' }
 const azure = { forge: 'azure-devops', instance: 'dev.azure.com' }
-const origins = [{}, gitlab, azure]
+const origins = [{}, { forge: 'gitea', instance: 'acme.dev' }, gitlab, below, azure]
 
 it.each([
   ['https://www.github.com/owner/repo/pull/12/files?x#y', 'owner/repo', 12],
   ['https://git.acme.dev/group/sub/project/-/merge_requests/7', 'group/sub/project', 7],
+  ['https://acme.dev/git/group/project/-/merge_requests/7', 'group/project', 7],
   ['https://dev.azure.com/org/my%20project/_git/repo/pullrequest/5', 'org/my project/repo', 5],
   ['https://github.com/owner/repo/pull/0', null, 0],
   ['https://github.com/owner/repo/pull/12a', null, 0],

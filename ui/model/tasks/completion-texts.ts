@@ -18,7 +18,7 @@ const afterCompletionActionWording: Partial<Record<PostCompletionAction, { verb:
 export function afterCompletionVerb(action: PostCompletionAction): string | null {
   return afterCompletionActionWording[action]?.verb ?? null
 }
-/** Whether completing would leave unmerged work in the task's worktree, or may do so because git can't tell. */
+/** Whether the completion would leave unmerged work in the task's worktree. Also true if git can't tell. */
 export function completionLeavesWork({
   action,
   commits,
@@ -40,8 +40,11 @@ export function describeCompletionPreview(preview: TaskCompletionPreview): strin
   const { action, push } = preview
   const branch = code(preview.branch, 'the task branch')
   const target = formatTargetBranch(preview.targetBranch)
-  const files = pluralizeCount(preview.files, 'file')
-  const commits = pluralizeCount(preview.commits, 'commit')
+  // If git couldn't tell what there is, it isn't known to be nothing.
+  const count = (known: number, noun: string) =>
+    known || !preview.refusal ? pluralizeCount(known, noun) : `its ${noun}s`
+  const files = count(preview.files, 'file')
+  const commits = count(preview.commits, 'commit')
   const checkout =
     preview.branchCheckout === 'stayOnNewBranch'
       ? 'the project folder stays on it'

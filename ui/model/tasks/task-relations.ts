@@ -32,7 +32,7 @@ export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
   return current
 }
 
-/** Whether the task's work is over: it is done, or all of its sub-tasks are, and nobody works on the task itself. */
+/** Whether a task needs no more work: it is done, or all of its sub-tasks are and the task itself isn't in progress. */
 export function isTaskOver({ facts, status }: Task, statuses: readonly TaskStatus[]): boolean {
   const isHeading = facts.childTotal > 0 && facts.childDone === facts.childTotal
   const isWorkedOn = ['implementing', 'aiReviewing', 'humanReview'].includes(
@@ -41,7 +41,7 @@ export function isTaskOver({ facts, status }: Task, statuses: readonly TaskStatu
   return isDoneStatus(statuses, status) || (isHeading && !isWorkedOn)
 }
 
-/** Other open tasks whose work lies in the same worktree, so that a merge takes it along. Without those below this task. */
+/** Returns other open tasks with work in the same worktree, which a merge would include. Sub-tasks of this task are left out. */
 export function tasksBeside(task: Task, tasks: TasksById, statuses: readonly TaskStatus[]): Task[] {
   const envId = placedTaskOf(task, tasks)?.envId
   if (!envId?.startsWith('wt:')) return []

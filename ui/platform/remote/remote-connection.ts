@@ -57,7 +57,7 @@ interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   receipt: string | undefined
-  /** What the computer hasn't asked for yet, if the request is a long one. */
+  /** Remaining text of a long request, which the computer hasn't asked for yet. */
   rest: string
 }
 interface EventMessage {

@@ -55,7 +55,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   const current = computed<ArrangementText>(before => {
     const { workspace, explorer } = buildUiState(state)
     const { tabs, gitConflictDraft: _drafts, recentlyClosedWorkspaces: closed, ...rest } = workspace
-    // Drafts contain whole files, so each is only serialised after a change, too.
+    // Drafts contain whole files, so each one is also serialised only after a change.
     const drafts = `"gitConflictDraft":[${state.git.conflictDrafts.map(textOf).join()}]`
     const next = {
       tabs: tabs.map(tab => [tab.id, textOf(tab)] as const),

@@ -25,7 +25,7 @@ interface Offer {
   isOpen: () => boolean
   takeBack: () => Promise<void>
 }
-/** How many changes can be undone one after the other. */
+/** Number of latest changes that can be undone, one after the other. */
 const MAX_OFFERS = 50
 /** The latest offers, newest first. */
 const offersOf = new WeakMap<AppState, Offer[]>()

@@ -22,7 +22,7 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
   const runs = createAutomationRuns(state)
   const changes = createAutomationChanges(state)
   const showUndoToast = createUndoToastManager(state, useToastQueue)
-  /** Tells if the person sees an automation's pane now, with the result of its run. */
+  /** Tells if an automation's pane is in the active tab, where the person sees the result of its run. */
   const isInView = (automationId: string) =>
     listLayoutPanes(findTab(state, state.activeTabId)?.root ?? null).some(
       ({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId,

@@ -18,17 +18,19 @@ function viewIdOf(paneId: string, binding: PaneBinding): string | null {
     ? libraryArtifactRuntimeKey(paneId, binding.selectedArtifactId)
     : null
 }
+const listPanes = () => allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
 export function collectReferencedBrowserIds(): Set<string> {
-  const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
   return new Set(
-    panes.flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
+    listPanes().flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
   )
 }
 
-/** Whether the person has written in an artifact that isn't selected any more in its library pane, and may be selected again. */
+/**
+ * Whether an artifact of an open library pane contains text by the person. If another artifact is selected there, the person may
+ * still return to this one.
+ */
 async function holdsWordsInLibrary(id: string): Promise<boolean> {
-  const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
-  if (!panes.some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
+  if (!listPanes().some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
   const answer = await getBrowserViewApi()
     ?.act(id, { type: 'holdsWords' })
     .catch(() => null)
@@ -40,7 +42,7 @@ async function holdsWordsInLibrary(id: string): Promise<boolean> {
  */
 function keepPages(): void {
   const { updateBrowserPage } = useVelmora()
-  for (const pane of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {
+  for (const pane of listPanes()) {
     const page = pane.binding?.kind === 'browser' && browserViewStates.get(pane.binding.browserId)
     if (page && page.url && !page.loading) updateBrowserPage(pane.id, page)
   }
@@ -75,7 +77,7 @@ export function useBrowserViewReaper(): void {
           const wait = () => timers.set(id, setTimeout(end, KEPT_MS))
           const end = async () => {
             const isKept = await holdsWordsInLibrary(id)
-            // The page was needed again in the meantime.
+            // The timer is gone if a pane has shown the page again meanwhile.
             if (!timers.has(id)) return
             if (isKept) return wait()
             timers.delete(id)

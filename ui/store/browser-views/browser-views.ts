@@ -133,7 +133,7 @@ export async function ensureBrowserView(
   return state
 }
 
-/** Silences a page that nobody sees any more, and is only kept in case that its pane is reopened. */
+/** Mutes a page whose pane was closed. The page is kept for a while, because the pane may be opened again. */
 export function muteBrowserView(browserId: string, isMuted: boolean): void {
   const frames = browserViewEntries.get(browserId)?.wrapper.querySelectorAll('controlledframe') ?? []
   for (const frame of frames)

@@ -7,7 +7,7 @@ const ASK_MS = 1000
 export const listRunningDownloads = (): PageDownload[] =>
   [...browserViewDownloads.values()].flat().filter(({ state }) => state === 'running')
 
-/** Lists web pages that say they hold unsaved changes. With `among`, only looks at those. */
+/** Lists web pages with unsaved changes. With `among`, only these pages are asked. */
 export async function listPagesAtRisk(among?: ReadonlySet<string>): Promise<string[]> {
   const api = getBrowserViewApi()
   if (!api) return []

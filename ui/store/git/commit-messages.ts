@@ -32,7 +32,7 @@ const REQUEST = {
 } as const satisfies Partial<EphemeralAiRequest>
 
 interface Generation extends InWorktree {
-  /** Ends the agent, and rejects the request. */
+  /** Stops the agent, and rejects the request. */
   signal: AbortSignal
 }
 interface InWorktree {

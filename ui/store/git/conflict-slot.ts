@@ -33,7 +33,7 @@ export interface GitConflictSlot {
 }
 
 export function createGitConflictSlot(
-  { state, store, fail }: GitStoreContext,
+  { state, store, fail, forgetFailure }: GitStoreContext,
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
 ): GitConflictSlot {
   const { git } = state
@@ -133,7 +133,7 @@ export function createGitConflictSlot(
         if (!known) return false
         const request = { cwd, path, resolution: known }
         const worktree = markRaw(await invokeBackend('resolve_git_conflict_file', request))
-        if (state.error.startsWith(what)) state.error = ''
+        forgetFailure(what)
         closeGitConflictEditor()
         markGitWorktreeChanged(cwd)
         if (store.getProjectById(projectId)?.path === cwd) {

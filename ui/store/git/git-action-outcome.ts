@@ -74,9 +74,6 @@ interface GitOutcomeToasts {
   ) => Promise<T>
 }
 
-/** Message after a push was stopped, as it may have reached the remote before. */
-export const STOPPED_AT_REMOTE = 'The remote may have taken it all the same. A fetch tells.'
-
 export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
 
 const latest = new Map<string, Toast['id']>()

@@ -24,6 +24,8 @@ export interface GitStoreContext {
   captureScope: (projectId: string) => GitReadScope | null
   invalidateGitProjectReads: (projectId: string) => void
   fail: (error: unknown, options?: FailureOptions) => void
+  /** Removes the notice of an earlier failure, when the same has succeeded now. `what` is the beginning of that notice. */
+  forgetFailure: (what: string) => void
   whileLoading: typeof whileLoading
 }
 
@@ -54,6 +56,9 @@ export function createGitStoreContext(
     invalidateGitProjectReads: projectId =>
       void invalidations.set(projectId, (invalidations.get(projectId) ?? 0) + 1),
     fail: (error, options) => recordError(state, 'git', error, options),
+    forgetFailure(what) {
+      if (state.error.startsWith(what)) state.error = ''
+    },
     whileLoading,
   }
 }

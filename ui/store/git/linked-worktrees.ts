@@ -1,6 +1,7 @@
 import type { GitLinkedWorktree, GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import type { SeenFiles } from '@/model/git/change-sections.ts'
 import { isWorktreeLeaving, linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
@@ -12,10 +13,9 @@ import type { RepositoryReads } from './repository-reads.ts'
 
 type MergePlace = [projectId: string, worktreePath: string, targetBranch: string]
 
-interface MergeOptions {
+/** With `SeenFiles`, the merge is refused if the worktree has other uncommitted changes by now. */
+interface MergeOptions extends Partial<SeenFiles> {
   keepWorktree?: boolean
-  /** The only uncommitted files that may be committed before the merge. If there are others, the merge is refused. */
-  only?: readonly string[]
 }
 export interface WorktreeMergeResult {
   /** Whether the worktree still exists after the merge. */
@@ -86,10 +86,10 @@ export function createLinkedWorktrees(
       return preview
     },
     async mergeGitWorktree(projectId, worktreePath, targetBranch, message, options = {}) {
-      const { keepWorktree = false, only } = options
+      const { keepWorktree = false, ...seen } = options
       const scope = captureScope(projectId)
       if (!scope) throw new Error('The project is not available now.')
-      const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree, only }
+      const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree, ...seen }
       tellCommitFirst(scope.path)
       try {
         const place = linkedWorktreeKey(projectId, worktreePath)

@@ -4,6 +4,7 @@ import { branchLabel, findEnv, LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { until } from '@vueuse/core'
 import { shallowReactive } from 'vue'
+import { listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
 import { isAtField } from '@/platform/hand.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
@@ -17,7 +18,6 @@ interface RefusedMerge {
   target: string | null
   /** Commit message for the worktree's uncommitted changes. They are committed before the merge. */
   message: string
-  only?: readonly string[]
 }
 
 const underWay = shallowReactive(new Map<string, GitOperation>())
@@ -45,11 +45,13 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
   const place = findWorktree(store, merge)
   if (!place || !target) return
   const { name, path } = place
+  const { staged, unstaged } = store.getGitLinkedWorktreeSnapshot(projectId, path) ?? {}
+  const seen = staged && unstaged && listSeen(staged, unstaged)
   const isRepeated = underWay.has(path)
   if (!isRepeated) underWay.set(path, { kind: 'merge', onto: target, conflictedPaths: [] })
   void place.open()
   if (isRepeated) return
-  const merging = mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
+  const merging = mergeTarget(store, merge, target, path, name, seen).finally(() => underWay.delete(path))
   function findConflict(): string | undefined {
     const shown = store.getPaneBinding(store.activePaneId.value ?? '')
     const isInFront = shown?.kind === 'gitWorktree' && shown.worktreePath === path
@@ -64,10 +66,11 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
 }
 async function mergeTarget(
   store: Velmora,
-  { message, only, projectId }: RefusedMerge,
+  { message, projectId }: RefusedMerge,
   target: string,
   path: string,
   name: string,
+  seen: SeenFiles | undefined,
 ): Promise<void> {
   await store.refreshGitLinkedWorktree(projectId, path)
   const { staged = [], summary, unstaged = [] } = store.getGitLinkedWorktreeSnapshot(projectId, path) ?? {}
@@ -75,7 +78,7 @@ async function mergeTarget(
   const question = { title: `Merge ${target} into ${name}?`, goesOn: 'with the merged files' }
   if (!(await mayMoveCheckout(projectId, { ...question, confirmLabel: 'Merge', at: [path, 'there'] }))) return
   const isClean = !staged.length && !unstaged.length
-  const commit = isClean ? null : { message: workTitle(message), autoStageAll: !staged.length, only }
+  const commit = isClean ? null : { message: workTitle(message), autoStageAll: !staged.length, ...seen }
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 

@@ -19,7 +19,7 @@ const VERBS: Record<PathCommand | AllCommand, string> = {
   revert_git_path: 'discard',
   revert_all_git_changes: 'discard',
 }
-/** The files that the person saw. What an agent has written since then stays as it is. */
+/** Files as the person saw them. Later changes by an agent aren't staged or discarded. */
 type Seen = Partial<SeenFiles>
 type InProject = (projectId: string, seen?: Seen) => Promise<boolean>
 type PathInProject = (projectId: string, path: string, seen?: Seen) => Promise<boolean>
@@ -61,7 +61,7 @@ export function createGitStaging(
     | 'refreshGitWorktree'
   >,
 ): GitStaging {
-  const { state, fail, invalidateGitProjectReads } = context
+  const { state, fail, forgetFailure, invalidateGitProjectReads } = context
   const { git } = state
 
   async function inProject(
@@ -74,6 +74,7 @@ export function createGitStaging(
     tellCommitFirst(path)
     try {
       const worktree = await change(path)
+      forgetFailure(`Could not ${what}`)
       // If the project was moved or removed meanwhile, its new state isn't stored.
       if (context.store.getProjectById(projectId)?.path !== path) return true
       invalidateGitProjectReads(projectId)
@@ -83,7 +84,7 @@ export function createGitStaging(
       return true
     } catch (error) {
       fail(error, { what: `Could not ${what}` })
-      // The files may have changed since they were shown.
+      // Shows the current files, because git refuses if they have changed since.
       await reads.refreshGitWorktree(projectId, { silent: true })
       return false
     }
@@ -97,6 +98,7 @@ export function createGitStaging(
     tellCommitFirst(cwd)
     try {
       const snapshot = await change(cwd)
+      forgetFailure(`Could not ${what}`)
       markGitWorktreeChanged(cwd)
       git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(snapshot)
       forgetMergePreviews(git, projectId, cwd)

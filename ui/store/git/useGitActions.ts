@@ -1,4 +1,5 @@
 import { branchLabel } from '@shared/project-envs.ts'
+import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
@@ -14,12 +15,7 @@ import {
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork, canTakeIn, describeAgentAtWork, mayTakeIn } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
-import {
-  CONFLICTS_HINT,
-  STOPPED_AT_REMOTE,
-  useGitOutcomeToasts,
-  withoutAnswer,
-} from './git-action-outcome.ts'
+import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
@@ -51,7 +47,10 @@ function findRemedies(
   ]
 }
 
-/** Returns a button for each remote that may be the person's fork, after a push to a repository where they have no right to. */
+/**
+ * Returns buttons to push to another remote, which may be the person's fork, after the repository has refused a push for lack of
+ * rights.
+ */
 async function offerForks(
   reason: FailureReason | undefined,
   cwd: string,
@@ -323,7 +322,7 @@ export function useGitActions(): GitActions {
     return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
   }
 
-  /** Tells where a push went. That may be another place than the upstream, such as a fork. */
+  /** Names the remote of a push, which may differ from the upstream, as with a fork. */
   async function describePushed(
     cwd: string,
     before: GitRepoSummary | undefined,

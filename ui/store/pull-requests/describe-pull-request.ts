@@ -39,7 +39,7 @@ export async function generatePullRequestDescription({
   cwd: string
   base: string
   head: string
-  /** The repository's template for descriptions, if it has to be filled in. */
+  /** The repository's template for descriptions. Null if the agent shouldn't fill it in. */
   template: string | null
 }): Promise<{ title: string; body: string } | null> {
   if (!hasBackend()) return null

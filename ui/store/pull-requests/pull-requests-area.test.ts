@@ -80,7 +80,7 @@ test('a change shows in all lists of two projects with the same repository, and 
   expect(shown()).toEqual([[], []])
 })
 
-test("a branch's pull request is known to be merged although no pane shows it", async () => {
+test('a merged pull request is updated in the status of its branch, even if no pane shows it', async () => {
   const status = { ...origin, branch: 'pay', pullRequest: summary({ headRef: 'pay' }), fetchedAtMs: 1 }
   backend.answers.get_git_branch_pr_status = () => status
   await store.refreshBranchPrStatus(shop, '/shop', 'pay')

@@ -12,7 +12,7 @@ import type { TaskCommands } from './task-commands.ts'
 
 const MAX_NAMES = 4
 
-/** Finds the tasks on which agents would begin as soon as they do this step in the project. */
+/** Finds the tasks on which agents would start at once if the project assigned this step to agents. */
 function findStarting(
   { settingsDraft, tasks: { byProject, statuses } }: AppState,
   projectId: string,
@@ -36,8 +36,8 @@ function findStarting(
 }
 
 /**
- * Sets who does a step in a project. If agents would then begin on tasks that people work on, the user decides about those. Resolves
- * with false if the user cancels.
+ * Sets whether people or agents do a step in a project. If agents would then start on tasks that people work on, the user is asked
+ * about these. Resolves with false if the user cancels.
  */
 export async function setProjectStepMode(
   state: AppState,

@@ -274,7 +274,7 @@ export function createTaskMoveFlow(
       confirmColor: 'error' as const,
     })
     let isOver = false
-    /** Finds the step of the task's agent, or that of an agent which works on a part of a split task. */
+    /** Returns the workflow with the running agent: the task's own, or that of a part if the task was split. */
     function findStep() {
       const task = findTaskById(tasks, taskId)
       const parts = task ? childTasksOf(task, tasks.byProject[task.projectId]!.byId) : []

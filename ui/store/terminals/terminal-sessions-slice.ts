@@ -21,7 +21,7 @@ export interface TerminalSessionsSlice {
   ensureTerminalPane: (paneId: string) => Promise<void>
   runScript: (paneId: string) => Promise<void>
   restartScript: (paneId: string) => Promise<void>
-  /** Stops a script. Resolves when all its processes have ended. Called again, it ends a script that takes its time at once. */
+  /** Stops a script. Resolves when all of its processes have ended. A second call ends a script at once that still saves. */
   stopScript: (paneId: string) => Promise<void>
   /** Whether the script is about to start. It may still be waiting for its previous run to end. */
   isScriptStarting: (paneId: string) => boolean
@@ -140,7 +140,7 @@ export function createTerminalSessionsSlice(
   /** Runs an action for each script of the active tab. Returns whether there were any. */
   async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
     const panes = listRunnable(false)
-    // A script that takes long to end doesn't hold up the others.
+    // All at once, because a script may take long to end.
     await Promise.all(panes.map(work))
     return panes.length > 0
   }

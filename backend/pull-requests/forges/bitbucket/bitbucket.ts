@@ -178,11 +178,13 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
       },
     })
     const task = http.ownPath(headers.get('location') ?? '')
-    for (let look = 0; task && look < MERGE_LOOKS; look++) {
+    if (!task) return
+    for (let look = 0; look < MERGE_LOOKS; look++) {
       await new Promise(done => setTimeout(done, MERGE_LOOK_MS))
       const { task_status: status } = await http.ask<{ task_status?: string }>(task)
       if (status !== 'PENDING') return
     }
+    throw new ForgeError('failed', 'Bitbucket is still merging it. Refresh in a moment.')
   }
 
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
@@ -218,10 +220,11 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
 
   async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
     const path = pullPath(repo, number)
-    /** Changes the pull request. Bitbucket demands its title with every change. */
+    /** Changes the pull request. Bitbucket demands its title with every change, and removes all reviewers who aren't sent again. */
     const update = async (body: object) => {
-      const { title } = await readPull(repo, number)
-      await http.ask(path, { method: 'PUT', body: { title, ...body } })
+      const { title, reviewers = [] } = await readPull(repo, number)
+      const kept = { title, reviewers: reviewers.map(({ uuid }) => ({ uuid })) }
+      await http.ask(path, { method: 'PUT', body: { ...kept, ...body } })
     }
     const comment = (id: string | number) => `${path}/comments/${id}`
     switch (wanted.kind) {

@@ -70,6 +70,7 @@ const readComment = (record: CommentRecord): ReviewComment => ({
   createdAt: toTime(record.created_on),
   htmlUrl: webAddress(record.links?.html?.href) ?? '',
 })
+const isPosted = ({ deleted, pending }: CommentRecord) => !deleted && !pending
 /** Groups comments into threads. A reply names the comment that it answers, and that may be a reply itself. */
 export function readThreads(records: readonly CommentRecord[]): ReviewThread[] {
   const threads = new Map<number, ReviewThread>()
@@ -77,7 +78,7 @@ export function readThreads(records: readonly CommentRecord[]): ReviewThread[] {
     const thread = record.parent && threads.get(record.parent.id)
     if (thread) {
       threads.set(record.id, thread)
-      if (!record.deleted) thread.comments.push(readComment(record))
+      if (isPosted(record)) thread.comments.push(readComment(record))
       continue
     }
     const { inline } = record
@@ -97,7 +98,7 @@ export function readThreads(records: readonly CommentRecord[]): ReviewThread[] {
       outdated,
       isResolved: !!record.resolution,
       viewerCanResolve: true,
-      comments: record.deleted ? [] : [readComment(record)],
+      comments: isPosted(record) ? [readComment(record)] : [],
     })
   }
   return [...new Set(threads.values())].filter(({ comments }) => comments.length)
@@ -106,7 +107,7 @@ export function readThreads(records: readonly CommentRecord[]): ReviewThread[] {
 export function readActivity(record: ActivityRecord, index: number): PullRequestTimelineItem[] {
   const { comment, approval, changes_requested: refusal, update } = record
   if (comment) {
-    if (comment.inline || comment.deleted) return []
+    if (comment.inline || !isPosted(comment)) return []
     return [{ ...readComment(comment), kind: 'comment' }]
   }
   const happened = approval ?? refusal ?? update

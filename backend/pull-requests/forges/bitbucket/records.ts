@@ -49,6 +49,8 @@ export interface CommentRecord {
   user?: AccountRecord | null
   created_on: string
   deleted?: boolean
+  /** Whether the comment belongs to a review that the person has begun on Bitbucket's page. Nobody else can see it yet. */
+  pending?: boolean
   parent?: { id: number }
   inline?: {
     path: string

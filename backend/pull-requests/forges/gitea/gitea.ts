@@ -38,6 +38,8 @@ import type {
 
 /** Number of records in an answer. Servers allow no more by default. */
 const PAGE = 50
+/** State of a review that only its author can see yet. */
+const DRAFT = 'PENDING'
 const VERDICTS: Record<ReviewVerdict, string> = {
   comment: 'COMMENT',
   approve: 'APPROVED',
@@ -161,7 +163,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         deletions: record.deletions ?? 0,
         changedFiles: record.changed_files ?? 0,
         mergeable: isOpen && !summary.draft ? (record.mergeable ?? null) : null,
-        // Gitea also says "not mergeable" for as long as it checks.
+        // Gitea also reports "not mergeable" while it still checks for conflicts.
         mergeableState: summary.draft
           ? 'draft'
           : !isOpen
@@ -213,7 +215,9 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
   }
 
   const readComments = async (repo: string, number: number) => {
-    const reviews = (await readReviews(repo, number)).filter(({ comments_count: count }) => count !== 0)
+    const reviews = (await readReviews(repo, number)).filter(
+      ({ comments_count: count, state }) => count !== 0 && state !== DRAFT,
+    )
     const path = `/repos/${repo}/pulls/${number}/reviews`
     const lists = reviews.map(async ({ id, commit_id }) =>
       // A comment's own commit is the one that last changed its line. The line's number belongs to the review's commit.
@@ -222,6 +226,16 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     return (await Promise.all(lists)).flat()
   }
 
+  /** Posts a review. Gitea would publish with it what the person has begun to write in a review on its own page. */
+  async function post(repo: string, number: number, review: object): Promise<void> {
+    const [reviews, { login }] = await Promise.all([readReviews(repo, number), viewer()])
+    if (reviews.some(({ state, user }) => state === DRAFT && user?.login === login))
+      throw new ForgeError(
+        'failed',
+        `You have begun a review on ${http.name}'s own page, and it would be published with this. Finish or delete it there first.`,
+      )
+    await http.ask(`/repos/${repo}/pulls/${number}/reviews`, { method: 'POST', body: review })
+  }
   async function submitReview(
     repo: string,
     number: number,
@@ -234,14 +248,11 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
       throw new Error('This forge wants to know what to change. Write a summary or a comment first.')
     // These forges take the lines for those of the last commit, whatever commit is named.
     if (comments.length) requireSeen((await readPull(repo, number)).head?.sha, commitId)
-    await http.ask(`/repos/${repo}/pulls/${number}/reviews`, {
-      method: 'POST',
-      body: {
-        event: VERDICTS[event],
-        body: body ?? '',
-        commit_id: commitId,
-        comments: comments.map(toReviewComment),
-      },
+    await post(repo, number, {
+      event: VERDICTS[event],
+      body: body ?? '',
+      commit_id: commitId,
+      comments: comments.map(toReviewComment),
     })
   }
 
@@ -325,8 +336,12 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
           ? { new_position: first.position }
           : { old_position: first.original_position }
         const comment = { path: first.path, body: wanted.body, ...place }
-        const body = { event: 'COMMENT', body: '', commit_id: first.commit_id, comments: [comment] }
-        await http.ask(`${pull}/reviews`, { method: 'POST', body })
+        await post(repo, number, {
+          event: 'COMMENT',
+          body: '',
+          commit_id: first.commit_id,
+          comments: [comment],
+        })
         break
       }
       case 'enableAutoMerge':

@@ -45,7 +45,7 @@ export const FACTS = `${PULL}) {
       id body headRefOid baseRefOid mergeStateStatus createdAt closedAt mergedAt
       headRepository { nameWithOwner url viewerPermission defaultBranchRef { name } }
       mergedBy { login } milestone { title url } commits(first: 1) { totalCount }
-      reviewThreads(first: 100) { pageInfo { hasNextPage } nodes { isResolved } }
+      reviewThreads(first: 100) { pageInfo { hasNextPage } nodes { isResolved comments(first: 1) { nodes { state } } } }
       reviewRequests(first: 100) { nodes { requestedReviewer { __typename ... on User { login } ... on Mannequin { login } ... on Bot { login } } } }
       assignees(first: 100) { nodes { login } }
       closingIssuesReferences(first: 25) { nodes { number title state url repository { nameWithOwner } } }
@@ -134,7 +134,7 @@ export const PULL_CHECKS = `query PullChecks(${COMMIT}, $number: Int!) {
 }`
 
 const THREAD = `id path line startLine originalLine diffSide isOutdated isResolved viewerCanResolve viewerCanUnresolve
-  comments(first: 50) { nodes { id fullDatabaseId body createdAt url author { ${PERSON} } ${REACTIONS} } }`
+  comments(first: 50) { nodes { id state fullDatabaseId body createdAt url author { ${PERSON} } ${REACTIONS} } }`
 const PAGE = 'totalCount pageInfo { hasNextPage endCursor hasPreviousPage startCursor }'
 /** Reads a page from each end of a list. */
 const bothEnds = (list: string, node: string) => `

@@ -91,7 +91,8 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
         // If there is more than one page of threads, their number isn't known here.
         unresolvedThreads: node.reviewThreads?.pageInfo?.hasNextPage
           ? null
-          : nodesOf(node.reviewThreads).filter(({ isResolved }) => !isResolved).length,
+          : nodesOf(node.reviewThreads).filter(thread => !thread.isResolved && listPosted(thread).length)
+              .length,
       },
       headSha: node.headRefOid,
       headRef: node.headRefName ?? '',
@@ -169,8 +170,10 @@ export const readComment = (node: CommentNode): ReviewComment => ({
   reactions: readReactions(node.reactionGroups),
 })
 
+const listPosted = ({ comments }: Pick<ThreadNode, 'comments'>): CommentNode[] =>
+  nodesOf(comments).filter(({ state }) => state !== 'PENDING')
 export function readThread(node: ThreadNode): ReviewThread {
-  const comments = nodesOf(node.comments).map(readComment)
+  const comments = listPosted(node).map(readComment)
   return {
     id: comments[0]?.id ?? node.id,
     nodeId: node.id,

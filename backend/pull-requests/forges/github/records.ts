@@ -60,7 +60,7 @@ export interface FactsNode extends SummaryNode {
   mergedBy?: PersonNode | null
   milestone?: { title: string; url?: string } | null
   commits?: { totalCount?: number }
-  reviewThreads?: Nodes<{ isResolved?: boolean }>
+  reviewThreads?: Nodes<Pick<ThreadNode, 'isResolved' | 'comments'>>
   reviewRequests?: Nodes<{ requestedReviewer?: { login?: string } | null }>
   assignees?: Nodes<PersonNode>
   closingIssuesReferences?: Nodes<{
@@ -99,6 +99,8 @@ export interface CommentNode {
   createdAt: string
   author?: PersonNode | null
   reactionGroups?: ReactionGroup[] | null
+  /** "PENDING" in a review that the person has begun on GitHub's page. Nobody else can see that comment yet. */
+  state?: string
 }
 export interface TimelineNode extends Partial<CommentNode> {
   __typename: string

@@ -94,8 +94,9 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
   }
   const readRequest = (repo: string, number: number) => http.ask<RequestRecord>(requestPath(repo, number))
   /**
-   * Reads what GitLab lets the person do. Access levels don't tell that: people may have access as administrators or by an invited
-   * group, and branches may be protected. If an older server doesn't answer, everything is offered, and GitLab decides.
+   * Reads the person's rights from GitLab. They can't be derived from access levels, because administrators and members of invited
+   * groups have access without any, and branches may be protected. If an older server doesn't answer, all actions are offered, and
+   * GitLab refuses what isn't allowed.
    */
   async function readRights(project: string, number: number): Promise<OwnRights> {
     type Answer = { data?: { project?: { mergeRequest?: { userPermissions?: OwnRights } } } }
@@ -194,7 +195,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         update: own.updateMergeRequest,
         label: own.updateMergeRequest,
         mergeMethods: readMergeMethods(project),
-        // The author's choice for this merge request. The project only has a default for new ones.
+        // The author has chosen this for the merge request. The project's setting is only the default for new ones.
         deleteBranchOnMerge: record.force_remove_source_branch ?? false,
         deleteHeadBranch: own.removeSourceBranch,
         // Unless the project requires a successful pipeline, a merge request can also be merged while its pipeline runs.
@@ -280,7 +281,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     })
   }
 
-  /** Asks for changes. GitLab takes that only from reviewers, and answers others with a success that did nothing. */
+  /** Requests changes. GitLab accepts that only from reviewers, and answers others with a success although nothing was done. */
   async function requestChanges(
     repo: string,
     number: number,
@@ -375,7 +376,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     // An empty list would be ignored by GitLab, while [0] removes everybody.
     const body = { [field]: ids.length ? ids : [0] }
     const set = await http.ask<RequestRecord>(requestPath(repo, number), { method: 'PUT', body })
-    // Without a paid plan, GitLab keeps only the first one, and doesn't say so.
+    // Without a paid plan, GitLab silently keeps only the first person.
     const left = add.filter(login => !set[kind]?.some(({ username }) => username === login))
     if (left.length)
       throw new ForgeError(
@@ -542,7 +543,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     readFacts,
     readTimeline,
     async readChecks(repo, sha, number) {
-      // The pipeline of a merge request may belong to the fork, or to a commit that has the target branch merged already.
+      // A merge request's pipeline may run in the fork, or on a temporary commit that merges the target branch.
       const record = number === null ? null : await readRequest(repo, number)
       const pipeline = record?.sha === sha ? record.head_pipeline : null
       const of = `${projectPath(pipeline?.project_id ?? repo)}/repository/commits/${pipeline?.sha ?? sha}`

@@ -86,7 +86,7 @@ it('reads other repositories than those in the list only once a word is typed', 
   expect(read).toEqual(['/c', '/a', '/c', '/b', '/d'])
 })
 
-it('offers to abort a rebase that was begun in a terminal, and no longer the merge that ended there', async () => {
+it('offers to abort a rebase that was started in a terminal, and no longer a merge that has ended there', async () => {
   const backend = new FakeBackend()
   for (const folder of ['/a', '/b']) backend.addProject(folder)
   let kind = 'merge'

@@ -50,10 +50,10 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Loads git data that the open palette needs. The state and the last commits are always read, because a merge or rebase may have
- * begun or ended in a terminal; branches and worktrees only where they are unknown. Until a word is typed, only two repositories have
- * such items, and only these are read: reading hundreds would keep the page busy for seconds. They are read one by one, so that a git
- * command doesn't have to wait for all of them.
+ * Loads git data for the items of the open palette. The repository's state and latest commits are always read, because a merge or
+ * rebase may have begun or ended in a terminal; branches and worktrees only if they are unknown. Without a search term, the palette
+ * shows git items of only two repositories, and only these are read: reading hundreds would keep the page busy for seconds. They
+ * are read one by one, so that a git command doesn't have to wait for all of them.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
   if (isReading) return
@@ -72,7 +72,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
   }
   for (let id = findNext(); id && palette.open; id = findNext()) {
     asked.add(id)
-    // In the active project, branches may have been created or deleted in a terminal.
+    // The active project's branches are read each time, because some may have been created or deleted in a terminal.
     const isInUse = id === inUse()
     await store.refreshGitProject(id, {
       includeBranches: isInUse || !store.getGitRepoSnapshot(id)?.branches,

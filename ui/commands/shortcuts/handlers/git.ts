@@ -10,7 +10,7 @@ import { resolveProjectFromCandidates } from '../project-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** Loads the operations with the first use of one, because the first window needs none of them. */
+/** Loads the git operations when the first one is used, so that the window starts faster. */
 const loadOperations = async () => (await import('@/store/git/useGitCommitActions.ts')).useGitCommitActions()
 
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {

@@ -30,7 +30,7 @@ export interface SuggestionRow {
   pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
 }
 export interface SuggestionMenu {
-  /** Id of the list's element. The row with an index has the id `<id>-<index>`. */
+  /** Id of the list's element. Rows have the id `<id>-<index>`. */
   readonly id: string
   readonly label: string
   readonly isSmall: boolean
@@ -123,13 +123,13 @@ export function createSuggestionExtension(options: {
     },
   )
   function pickByKey({ key, shiftKey }: KeyboardEvent): void {
-    // Screen readers don't read what is inserted into the prompt.
+    // Screen readers don't read a text that is inserted into the prompt.
     if (isFree(active.value)) announce(rows.value[active.value]!.label)
     menu.pick(active.value, { withShift: key === 'Enter' && shiftKey })
   }
 
   const menu: SuggestionMenu = {
-    // One id for all prompts is enough, as only the focused prompt shows its list.
+    // All prompts share this id, because only the focused one shows its list.
     id: `suggestions-${options.name}`,
     label: options.label,
     isSmall: options.isSmall ?? false,
@@ -181,7 +181,7 @@ export function createSuggestionExtension(options: {
     },
     { flush: 'post' },
   )
-  // Without a highlighted row, screen readers would read nothing of the list.
+  // Screen readers read only highlighted rows, so a list without one is announced.
   watch(
     () => {
       if (!open.value || active.value >= 0) return ''

@@ -133,7 +133,7 @@ export function useTaskMentions(options: {
     isOpen => {
       if (isOpen) for (const { id } of projects.value) void load(id)
     },
-    // Otherwise the list would say for a moment that there are no tasks.
+    // The tasks have to be marked as loading before the list is shown. Otherwise, it would briefly say that there are none.
     { flush: 'sync' },
   )
   return suggestions

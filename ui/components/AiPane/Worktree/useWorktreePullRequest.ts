@@ -14,7 +14,7 @@ export interface WorktreePullRequest {
 
 export function useWorktreePullRequest(
   target: () => WorktreeMergeTarget | null,
-  /** Whether the worktree has work that isn't merged. After a merged pull request, that needs a new one. */
+  /** Whether the worktree has unmerged work. If so, a merged pull request isn't offered, because the work needs a new one. */
   hasWork: () => boolean = () => true,
 ): WorktreePullRequest {
   const store = useVelmora()

@@ -1,6 +1,6 @@
 import type { ContextLocator, ContextOrigin } from '@shared/ai/prompt-records.ts'
 import { useDebounceFn, useEventListener, useMutationObserver } from '@vueuse/core'
-import { onScopeDispose, shallowRef } from 'vue'
+import { onScopeDispose, shallowRef, watch } from 'vue'
 import { createPaneContext, paneContextLabel } from '@/model/ai/prompt/pane-contexts.ts'
 import { diffSelectionText } from '@/model/ai/transcript/selection-locators.ts'
 import {
@@ -26,8 +26,10 @@ export function usePaneSelectionCapture(options: {
   root: () => HTMLElement | null | undefined
   /** Describes where the text is, such as a file and its lines. Null if that is unknown. */
   buildLocator: (range: Range) => ContextLocator | null
-  /** Returns the selected text from the records, as the page may contain only a part of it. Null if the page has it all. */
+  /** Returns the whole selected text, if the page contains only a part of it. Null if the page contains all of it. */
   readText?: (range: Range, selected: string) => string | null
+  /** The records that the page shows. When they change, the selected text may be another, or lie in other lines. */
+  records?: () => unknown
   origin?: () => Partial<ContextOrigin>
   closeDialog?: () => void
 }): SelectionSource {
@@ -76,6 +78,15 @@ export function usePaneSelectionCapture(options: {
     () => (selection.value ? root() : null),
     () => held?.collapsed && update(),
     { characterData: true, childList: true, subtree: true },
+  )
+  watch(
+    () => options.records?.(),
+    () => {
+      const { value: before } = selection
+      const now = before && read()
+      if (now) selection.value = { ...now, capturedAtMs: before.capturedAtMs }
+    },
+    { flush: 'post' },
   )
   const isPointerSelecting = usePointerSelecting(root, update)
 

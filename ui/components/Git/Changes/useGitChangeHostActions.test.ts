@@ -5,7 +5,7 @@ import { useGitChangeHostActions } from './useGitChangeHostActions.ts'
 
 const staged: string[] = []
 const answers: (() => void)[] = []
-const discarded: string[] = []
+const discarded: unknown[] = []
 vi.mock('@/store/useVelmora.ts', () => ({
   useVelmora: () => ({
     stageGitPath: (_: string, path: string) => {
@@ -16,12 +16,10 @@ vi.mock('@/store/useVelmora.ts', () => ({
     state: { aiThreadSummaries: {} },
     getProjectById() {},
     getGitRepoSnapshot() {},
-    refreshGitWorktree: async () => null,
-    revertGitPath: async (projectId: string) => void discarded.push(projectId),
+    revertGitPath: async (projectId: string, _: string, { shown }: SeenFiles) =>
+      void discarded.push([projectId, shown]),
   }),
 }))
-
-vi.mock('@/store/git/git-action-outcome.ts', () => ({ useGitOutcomeToasts: () => ({}) }))
 
 test('files that are staged faster than git answers are all staged, each once', async () => {
   const { actions, isActing } = useGitChangeHostActions({
@@ -56,17 +54,17 @@ test('a queued “Stage all” leaves out files written meanwhile, but not one t
   expect(staged.at(-1)).toBe('a,b')
 })
 
-test('changes are discarded in the project that the question was about, also if the pane shows another one by then', async () => {
-  let projectId = 'shop'
+test('only changes that the question was about are discarded, also if the pane shows others by then', async () => {
+  let [projectId, fileKey] = ['shop', 'seen']
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId, worktreePath: null, cwd: `/${projectId}` }),
     hasConflicts: () => false,
-    changes: () => ({ staged: [], unstaged: [{ path: 'a', contentKey: '1' } as never] }),
+    changes: () => ({ staged: [], unstaged: [{ path: 'a', fileKey } as never] }),
   })
   setConfirmationPresenter(async () => {
-    projectId = 'blog'
+    ;[projectId, fileKey] = ['blog', 'later']
     return true
   })
   await actions.revertPath('a')
-  expect(discarded).toEqual(['shop'])
+  expect(discarded).toEqual([['shop', { a: 'seen' }]])
 })

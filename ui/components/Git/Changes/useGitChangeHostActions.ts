@@ -1,11 +1,10 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { GitWorktreeChange, GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import { type GitChangeSectionId, listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
 import { announce } from '@/platform/announcer.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
-import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { doInTurn } from '@/store/git/orders-in-turn.ts'
 import { changeRef, whileAtRef } from '@/store/git/slow-refs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -21,7 +20,7 @@ export interface GitChangeHost {
   cwd: string
 }
 
-/** Tells screen readers about a command once it has succeeded. Failures are shown elsewhere. */
+/** Announces a successful command to screen readers. Failures are shown elsewhere. */
 async function announceDone(text: string, work: Promise<boolean>): Promise<void> {
   if (await work) announce(text)
 }
@@ -33,11 +32,10 @@ export function useGitChangeHostActions(options: {
   changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
 }) {
   const store = useVelmora()
-  const { tell } = useGitOutcomeToasts()
   const running = ref(0)
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
-  /** What is listed when a button is pressed, so that later changes of an agent aren't staged. */
+  /** Records the listed files when a button is pressed, so that an agent's later changes aren't staged. */
   function readSeen(): SeenFiles | undefined {
     const changes = options.changes()
     return changes ? listSeen(changes.staged, changes.unstaged) : undefined
@@ -63,33 +61,12 @@ export function useGitChangeHostActions(options: {
       running.value--
     }
   }
-  /** Returns the files that haven't changed since the question. The others stay, and a toast names them. */
-  async function keepChanged(
-    { projectId, worktreePath }: GitChangeHost,
-    listed: readonly GitWorktreeChange[],
-  ): Promise<string[]> {
-    const now = worktreePath
-      ? await store.refreshGitLinkedWorktree(projectId, worktreePath)
-      : await store.refreshGitWorktree(projectId)
-    const keys = new Map(now?.unstaged.map(({ path, contentKey }) => [path, contentKey]))
-    const isChanged = ({ path, contentKey }: GitWorktreeChange) =>
-      (keys.get(path) ?? contentKey) !== contentKey
-    const changed = listed.filter(isChanged)
-    const [first] = changed
-    if (first) {
-      const [what, them] =
-        changed.length === 1 ? [`${first.path} was`, 'it'] : [`${changed.length} files were`, 'them']
-      const reason = `${what} changed while you were asked. Look again before you discard ${them}.`
-      tell('warning', 'file-diff', 'Not discarded', reason)
-    }
-    return listed.filter(change => !changed.includes(change)).map(({ path }) => path)
-  }
-  /** Asks for confirmation, then discards only the files that were listed at that time. */
+  /** Asks for confirmation, then discards only the changes that were listed at that time. */
   async function discard(
     place: string,
     question: { title: string; loss: string; confirmLabel: string },
     isMeant: (path: string) => boolean,
-    send: (host: GitChangeHost, only: string[] | undefined) => Promise<boolean>,
+    send: (host: GitChangeHost, seen: SeenFiles | undefined) => Promise<boolean>,
   ): Promise<void> {
     const host = options.host()
     const listed = listUnstaged()?.filter(({ path }) => isMeant(path))
@@ -109,12 +86,8 @@ export function useGitChangeHostActions(options: {
       confirmColor: 'error',
     })
     if (isSure !== true) return
-    const discardListed = async (asked: GitChangeHost) => {
-      const only = listed && (await keepChanged(asked, listed))
-      return (!!only && !only.length) || (await send(asked, only))
-    }
     // Use the folder that was shown when the question was asked. The pane may show another one by now.
-    await run(place, discardListed, '', host)
+    await run(place, asked => send(asked, listed && listSeen(listed)), '', host)
   }
 
   return {
@@ -182,10 +155,10 @@ export function useGitChangeHostActions(options: {
             confirmLabel: 'Discard',
           },
           other => other === path || other.startsWith(`${path}/`),
-          ({ projectId, worktreePath }, only) =>
+          ({ projectId, worktreePath }, seen) =>
             worktreePath
-              ? store.revertGitPathByCwd(projectId, worktreePath, path, { only })
-              : store.revertGitPath(projectId, path, { only }),
+              ? store.revertGitPathByCwd(projectId, worktreePath, path, seen)
+              : store.revertGitPath(projectId, path, seen),
         ),
       revertAll: () =>
         discard(
@@ -200,10 +173,10 @@ export function useGitChangeHostActions(options: {
             confirmLabel: 'Discard all',
           },
           () => true,
-          ({ projectId, worktreePath }, only) =>
+          ({ projectId, worktreePath }, seen) =>
             worktreePath
-              ? store.revertAllGitChangesByCwd(projectId, worktreePath, { only })
-              : store.revertAllGitChanges(projectId, { only }),
+              ? store.revertAllGitChangesByCwd(projectId, worktreePath, seen)
+              : store.revertAllGitChanges(projectId, seen),
         ),
       async resolveConflict(path: string) {
         const host = options.host()

@@ -18,7 +18,7 @@ interface Checkout {
 /** Queues commits. Each gets the message and files of the moment when it was requested, not later changes. */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null
-  /** Ends the agent that is writing a message, because the person commits with their own. */
+  /** Stops the agent that writes a commit message. Called when the person commits with a message of their own. */
   stopGenerating: () => void
   isCommitting: Readonly<Ref<boolean>>
   button: () => { run: (work: () => unknown) => Promise<void> } | null

@@ -23,7 +23,7 @@ export interface ConflictEditorState {
   session: Readonly<Ref<number>>
   dirty: ComputedRef<boolean>
   hunks: ComputedRef<ConflictHunk[]>
-  /** For each conflict, the one in the loaded text from which it comes. */
+  /** For each conflict in `hunks`, the same conflict in the loaded text. */
   loadedHunks: ComputedRef<(ConflictHunk | undefined)[]>
   activeHunk: ComputedRef<ConflictHunk | null>
   mergedLineHighlights: ComputedRef<LineHighlight[]>

@@ -2,7 +2,7 @@ import type { GitHunk } from '@shared/contract/git.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
-import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
+import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 export interface HunkChange {
@@ -38,7 +38,7 @@ export function useDiffHunkOffer(options: {
   watch(
     rows,
     (now, before) => {
-      const at = shown.value ? now.findSame(before, shown.value.firstRow, MAX_DISTANCE) : -1
+      const at = shown.value ? now.findRow(before.rowAt(shown.value.firstRow)!) : -1
       const found = find(at)
       shown.value = found?.firstRow === at ? found : null
     },

@@ -59,7 +59,7 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
       sections.setCollapsed([key], false)
       await nextTick()
       const fold = rows.value.findFold(key, side, line)
-      if (fold) sections.expandFold(fold.foldId)
+      if (fold) sections.setFoldExpanded(fold, true)
       await nextTick()
       anchor.scrollToLine(key, side, line)
     },

@@ -1,7 +1,7 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import type { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
-import { type DiffSide, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
+import { type DiffSide, type DiffVirtualRow, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 /** Height of rendered rows above and below the visible part. */
@@ -10,8 +10,6 @@ const MARGIN_PX = 600
 const PIN_MS = 500
 /** After a jump to a line, this much of the lines above stays visible. */
 const LEAD_PX = 3 * LINE_HEIGHT
-/** When a row has moved, it is searched up to this number of rows away. */
-export const MAX_DISTANCE = 256
 
 /** Place in a diff. Line 0 stands for the file itself. */
 export interface DiffPlace {
@@ -38,7 +36,7 @@ export function useDiffScrollAnchor(options: {
   let pinned: { key: string; timer: number } | null = null
   let navigation = 0
   /** Target of the last jump. The list can't scroll beyond its end, so the target may be below the top. */
-  let landed: { rowId: string; fileKey: string; belowHeader: number; offset: number } | null = null
+  let landed: { row: DiffVirtualRow; offset: number } | null = null
   let lineTarget: DiffPlace | null = null
   let isAnchoring = false
 
@@ -64,7 +62,7 @@ export function useDiffScrollAnchor(options: {
     onActiveFile(key)
   }
   function updateActiveFile(): void {
-    const key = findLanded() === null ? viewer.fileKeyAt(topIndex.value) : landed!.fileKey
+    const key = findLanded() === null ? viewer.fileKeyAt(topIndex.value) : landed!.row.fileKey
     if (key === null || (pinned && pinned.key !== key)) return
     unpin()
     setActiveFile(key)
@@ -122,7 +120,7 @@ export function useDiffScrollAnchor(options: {
   }
   /**
    * Returns the scroll position after the rows have changed. The top row stays in place, or the target of a jump that is still
-   * loading.
+   * loading. If the top line is gone, the first visible one that is left stays.
    */
   function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
@@ -130,35 +128,24 @@ export function useDiffScrollAnchor(options: {
     const isSettling = before.length === rows.value.length || isLoadingAround(before, y)
     const target = isSettling ? findLanded() : null
     if (target !== null) return topOf(target)
-    const index = before.indexAtOffset(y)
-    const { rowId, fileKey } = before.rowAt(index)!
     const now = rows.value
-    const same = now.findSame(before, index, MAX_DISTANCE)
-    const found = same < 0 ? now.findNear(rowId, index, MAX_DISTANCE) : same
-    if (found >= 0) return now.offsets[found]! + Math.min(y - before.offsets[index]!, now.rowAt(found)!.size)
+    const [top, bottom] = [y, y + viewHeight.value].map(at => before.indexAtOffset(at))
+    const { fileKey } = before.rowAt(top!)!
+    for (let index = top!; index <= bottom!; index++) {
+      const row = before.rowAt(index)!
+      const found = now.findRow(row)
+      if (found >= 0)
+        return now.offsets[found]! + Math.min(y - before.offsets[index]!, now.rowAt(found)!.size)
+      if (row.kind !== 'unified' && row.kind !== 'split') break
+    }
     const header = now.fileHeaderIndex.get(fileKey)
     const oldHeader = before.fileHeaderIndex.get(fileKey)
     return header === undefined || oldHeader === undefined
       ? y
       : y + now.offsets[header]! - before.offsets[oldHeader]!
   }
-  /** When lines are inserted above the target of the last jump, updates its place. The next key acts on that row. */
-  function keepLanded(before: DiffRowList): void {
-    if (!landed) return
-    const { rowId, fileKey, belowHeader } = landed
-    const header = before.fileHeaderIndex.get(fileKey) ?? 0
-    const index = before.findNear(rowId, header + belowHeader, MAX_DISTANCE)
-    const now = index < 0 ? -1 : rows.value.findSame(before, index, MAX_DISTANCE)
-    if (now >= 0)
-      landed = {
-        ...landed,
-        rowId: rows.value.rowAt(now)!.rowId,
-        belowHeader: now - headerOf(fileKey),
-      }
-  }
   watch(rows, async (_, before) => {
     if (!before.length || isAnchoring) return
-    keepLanded(before)
     isAnchoring = true
     const wasLanded = findLanded() !== null
     // Set the new position first, so that its rows are rendered before the list scrolls there.
@@ -189,13 +176,12 @@ export function useDiffScrollAnchor(options: {
     activeFileKey.value = row.fileKey
     if (isAnchoring) await nextTick()
     if (turn !== navigation) return
-    const now = rows.value.findNear(row.rowId, index, rows.value.length)
+    const now = rows.value.findRow(row)
     if (now >= 0) {
       scrollTo(topOf(now))
       // A hidden list can't scroll. It keeps the position in `scrollTop` and moves there once it is visible.
       if (list.value?.clientHeight) scrollTop.value = list.value.scrollTop
-      const { rowId, fileKey } = row
-      landed = { rowId, fileKey, belowHeader: now - headerOf(fileKey), offset: scrollTop.value }
+      landed = { row, offset: scrollTop.value }
       onWindow(now, now)
     }
     onActiveFile(row.fileKey)
@@ -235,8 +221,7 @@ export function useDiffScrollAnchor(options: {
   /** Returns the target of the last jump, or null if the person has scrolled since. */
   function findLanded(): number | null {
     if (!landed || Math.abs(scrollTop.value - landed.offset) > 1) return null
-    const { rowId, fileKey, belowHeader } = landed
-    const index = rows.value.findNear(rowId, headerOf(fileKey) + belowHeader, MAX_DISTANCE)
+    const index = rows.value.findRow(landed.row)
     return index < 0 ? null : index
   }
 

@@ -1,16 +1,16 @@
 import { type Ref, shallowRef } from 'vue'
+import type { FoldRow } from '@/model/git/diff-types.ts'
 
 type Keys = ReadonlySet<string>
 
 export interface DiffSections {
   collapsedKeys: Readonly<Ref<Keys>>
-  /** IDs of the expanded folds. Each begins with the key of its file. */
-  expandedFoldIds: Readonly<Ref<Keys>>
+  /** Names of the lines in expanded folds, by the key of their file. */
+  unfolded: Readonly<Ref<ReadonlyMap<string, ReadonlySet<number>>>>
   forcedLargeKeys: Readonly<Ref<Keys>>
   shownDeletedKeys: Readonly<Ref<Keys>>
   setCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
-  toggleFold: (id: string) => void
-  expandFold: (id: string) => void
+  setFoldExpanded: (fold: FoldRow, expanded: boolean) => void
   forceLarge: (key: string) => void
   showDeleted: (key: string) => void
   keepFiles: (keys: Keys) => void
@@ -26,25 +26,24 @@ function setMembers(set: Ref<Keys>, keys: readonly string[], isIn: boolean): boo
   set.value = next
   return true
 }
-/** Key of the file to which a fold belongs. It may contain `::` itself, so cut at the last one. */
-export const foldFileKey = (foldId: string): string => foldId.slice(0, foldId.lastIndexOf('::'))
 
 export function useDiffSections(): DiffSections {
   const empty = () => shallowRef<Keys>(new Set())
-  const [collapsedKeys, expandedFoldIds, forcedLargeKeys, shownDeletedKeys] = [
-    empty(),
-    empty(),
-    empty(),
-    empty(),
-  ]
+  const [collapsedKeys, forcedLargeKeys, shownDeletedKeys] = [empty(), empty(), empty()]
+  const unfolded = shallowRef<ReadonlyMap<string, ReadonlySet<number>>>(new Map())
   return {
     collapsedKeys,
-    expandedFoldIds,
+    unfolded,
     forcedLargeKeys,
     shownDeletedKeys,
     setCollapsed: (keys, collapsed) => setMembers(collapsedKeys, keys, collapsed),
-    toggleFold: id => void setMembers(expandedFoldIds, [id], !expandedFoldIds.value.has(id)),
-    expandFold: id => void setMembers(expandedFoldIds, [id], true),
+    setFoldExpanded({ fileKey, lines }, expanded) {
+      const names = new Set(unfolded.value.get(fileKey))
+      for (const name of lines)
+        if (expanded) names.add(name)
+        else names.delete(name)
+      unfolded.value = new Map(unfolded.value).set(fileKey, names)
+    },
     forceLarge: key => void setMembers(forcedLargeKeys, [key], true),
     showDeleted: key => void setMembers(shownDeletedKeys, [key], true),
     keepFiles(keys) {
@@ -54,11 +53,8 @@ export function useDiffSections(): DiffSections {
           [...set.value].filter(key => !keys.has(key)),
           false,
         )
-      setMembers(
-        expandedFoldIds,
-        [...expandedFoldIds.value].filter(id => !keys.has(foldFileKey(id))),
-        false,
-      )
+      const kept = [...unfolded.value].filter(([key]) => keys.has(key))
+      if (kept.length < unfolded.value.size) unfolded.value = new Map(kept)
     },
   }
 }

@@ -1,14 +1,15 @@
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { computed, defineComponent, h, nextTick, ref, useTemplateRef } from 'vue'
+import { computed, defineComponent, h, nextTick, ref, shallowRef, useTemplateRef } from 'vue'
 import { diffLinesOf } from '@/model/git/compare-texts.ts'
 import { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
 import { buildFileSection } from '@/model/git/diff/diff-rows.ts'
+import type { DiffSection } from '@/model/git/diff/diff-section.ts'
 import { useDiffSelection } from './useDiffSelection.ts'
 
-test('a selection keeps the lines that were scrolled out of the page', async () => {
+test('a selection keeps its lines when they are scrolled away, and when an agent changes others', async () => {
   const lines = Array.from({ length: 400 }, (_, i) => `line ${i}`)
-  const file = {
+  const makeFile = (newText: string) => ({
     path: 'a.ts',
     previousPath: null,
     kind: 'untracked' as const,
@@ -16,21 +17,25 @@ test('a selection keeps the lines that were scrolled out of the page', async () 
     deletions: 0,
     binary: false,
     oldText: null,
-    newText: lines.join('\n'),
-  }
-  const section = buildFileSection({
-    entry: { key: ':a.ts', file },
-    state: { status: 'ready', file, revision: 0 },
-    viewMode: 'unified',
-    collapsed: false,
-    forcedLarge: false,
-    shownDeleted: false,
-    expandedFoldIds: new Set(),
-    threads: undefined,
-    fileCount: 1,
-    linesOf: diffLinesOf,
+    newText,
   })
-  const rows = computed(() => new DiffRowList([section]))
+  const makeSection = (text: readonly string[], before: DiffSection | null) => {
+    const file = makeFile(text.join('\n'))
+    return buildFileSection({
+      entry: { key: ':a.ts', file },
+      state: { status: 'ready', file, revision: 0 },
+      viewMode: 'unified',
+      collapsed: false,
+      forcedLarge: false,
+      shownDeleted: false,
+      before: before?.body,
+      threads: undefined,
+      fileCount: 1,
+      linesOf: diffLinesOf,
+    })
+  }
+  const section = shallowRef(makeSection(lines, null))
+  const rows = computed(() => new DiffRowList([section.value]))
   const firstIndex = ref(0)
   let selection!: ReturnType<typeof useDiffSelection>
   const Diff = defineComponent(() => {
@@ -76,10 +81,19 @@ test('a selection keeps the lines that were scrolled out of the page', async () 
   firstIndex.value = 200
   await nextTick()
   expect(begin.isConnected).toBe(true)
-  // The visible rows stay in their place, below the one that is kept.
+  // The visible rows keep their position, although the row with the selection's beginning is kept above them.
   expect(selection.top.value).toBe(rows.value.offsets[200]! - 2 * 20)
   await select(begin, 2, textOf('line 210'), 4)
   expect(copied()).toBe(['ne 5', ...lines.slice(6, 210), 'line'].join('\n'))
+
+  section.value = makeSection(['new', ...lines], section.value)
+  await nextTick()
+  expect(copied()).toBe(['ne 5', ...lines.slice(6, 210), 'line'].join('\n'))
+  section.value = makeSection(['new', ...lines.filter(line => line !== 'line 5')], section.value)
+  await nextTick()
+  await nextTick()
+  expect(copied()).toBe([...lines.slice(6, 210), 'line'].join('\n'))
+  section.value = makeSection(lines, section.value)
 
   await selection.selectAll()
   document.dispatchEvent(new Event('selectionchange'))

@@ -2,7 +2,7 @@ import { until, useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, type Ref, shallowRef, watch } from 'vue'
 import type { MarkedDiffLine } from '@/model/ai/transcript/selection-locators.ts'
 import type { DiffLineView, DiffVirtualRow } from '@/model/git/diff-types.ts'
-import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
+import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 interface DrawnRow {
@@ -10,7 +10,7 @@ interface DrawnRow {
   row: DiffVirtualRow
 }
 interface SelectedLine extends MarkedDiffLine {
-  /** The selected part of the line. Only the first and the last one can be selected in part. */
+  /** Selected part of the line. Only the first and last lines can be partly selected. */
   part: string
 }
 const CODE = '[data-diff-code]'
@@ -27,21 +27,22 @@ function readPart(range: Range, code: Element): string {
 }
 
 /**
- * The selected text of a diff. Only rows near the visible part exist in the page, so the text comes from the diff itself. The rows
- * in which the selection begins and ends stay in the page, however far away they are, as the browser would move its ends.
+ * Selects and copies the text of a diff. The page contains only the rows near the visible part, so the text comes from the diff's
+ * records. The rows at both ends of the selection stay in the page, however far away they are, because the browser would move the
+ * selection otherwise.
  */
 export function useDiffSelection(options: {
   list: Readonly<Ref<HTMLElement | null>>
   viewer: DiffViewerRows
   anchor: DiffScrollAnchor
-  /** The side of a split diff that can be selected, or undefined for both. */
+  /** Side of a split diff that can be selected. Undefined for both. */
   column: Ref<string | undefined>
   loadAll: () => void
 }): {
   drawn: ComputedRef<DrawnRow[]>
-  /** Place of the first drawn row. */
+  /** Vertical position of the first drawn row. */
   top: ComputedRef<number>
-  /** The lines of a selection; null if it begins or ends outside of the diff. */
+  /** Returns the lines of a selection. Null if it begins or ends outside of the diff. */
   listLines: (range: Range) => SelectedLine[] | null
   copy: (event: ClipboardEvent) => void
   selectAll: () => Promise<void>
@@ -79,18 +80,47 @@ export function useDiffSelection(options: {
     const now = isCollapsed ? [] : [anchorNode, focusNode].map(findRow).filter(index => index >= 0)
     if (now.join() !== ends.value.join()) ends.value = now
   })
+  /** For each end of the selection, whether its line is gone and it has moved to another one. */
+  let moved: readonly boolean[] = []
   watch(
     rows,
     (now, before) => {
-      // The page keeps each element for the same row id, and the selection stays in its elements. So follow the ids, not the texts.
-      const follow = (index: number) => {
-        const { fileKey, rowId } = before.rowAt(index)!
-        const moved = (now.fileHeaderIndex.get(fileKey) ?? 0) - (before.fileHeaderIndex.get(fileKey) ?? 0)
-        return now.findNear(rowId, index + moved, MAX_DISTANCE)
+      const was = ends.value
+      if (!was.length) return
+      /** Follows an end of the selection to its new row. If that line is gone, to the next selected one that is left. */
+      const follow = (end: number, i: number) => {
+        const other = was[1 - i] ?? end
+        for (let at = end; ; at += Math.sign(other - end)) {
+          const index = now.findRow(before.rowAt(at)!)
+          if (index >= 0 || at === other) return { index, isMoved: at !== end }
+        }
       }
-      if (ends.value.length) ends.value = ends.value.map(follow).filter(index => index >= 0)
+      const followed = was.map(follow).filter(({ index }) => index >= 0)
+      ends.value = followed.map(({ index }) => index)
+      moved = followed.map(({ isMoved }, i) => isMoved || !!moved[i])
     },
     { flush: 'sync' },
+  )
+  watch(
+    rows,
+    () => {
+      const [movesAnchor, movesFocus] = moved
+      moved = []
+      const selection = getSelection()
+      const [from, to] = ends.value.map(findElement)
+      if (!(movesAnchor || movesFocus) || !selection?.anchorNode || !selection.focusNode || !from || !to)
+        return
+      // With a removed line, the browser moves the end to the nearest line in the page, which may be far from it.
+      const isForward = ends.value[0]! <= ends.value[1]!
+      const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+      selection.setBaseAndExtent(
+        movesAnchor ? from : anchorNode,
+        movesAnchor ? (isForward ? 0 : from.childNodes.length) : anchorOffset,
+        movesFocus ? to : focusNode,
+        movesFocus ? (isForward ? to.childNodes.length : 0) : focusOffset,
+      )
+    },
+    { flush: 'post' },
   )
 
   function listLines(range: Range): SelectedLine[] | null {
@@ -131,7 +161,7 @@ export function useDiffSelection(options: {
     copy(event) {
       const [first, last] = ends.value.toSorted((a, b) => a - b)
       if (first === undefined || last === undefined) return
-      // The browser copies what is all in the page, also with comments between the lines.
+      // If the page contains the whole selection, the browser copies it, including comments between the lines.
       const count = drawn.value.filter(({ index }) => index >= first && index <= last).length
       const lines = count > last - first ? null : listLines(getSelection()!.getRangeAt(0))
       if (!lines) return
@@ -140,14 +170,15 @@ export function useDiffSelection(options: {
     },
     async selectAll() {
       while (isLoading()) {
-        // When a file changes, requests for others are dropped, so repeat them.
+        // Repeated, because a changed file cancels the requests for other files.
         options.loadAll()
         await until(rows).changed()
       }
       if (!rows.value.length) return
       ends.value = [0, rows.value.length - 1]
       await nextTick()
-      // The first row is a header and the last one a gap. In a line, the selection would shrink when its colours arrive.
+      // Selects from the first row (a header) to the last one (a gap). If the selection ended in a line of code, it would shrink
+      // when the line gets its colours.
       const [from, to] = ends.value.map(findElement)
       if (from && to) getSelection()?.setBaseAndExtent(from, 0, to, 0)
     },

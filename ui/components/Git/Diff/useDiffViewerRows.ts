@@ -4,6 +4,7 @@ import { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
 import { type MeasuredHeights, sizeSeparator, sizeThread } from '@/model/git/diff/diff-row-sizes.ts'
 import { buildFileSection } from '@/model/git/diff/diff-rows.ts'
 import { DiffSection } from '@/model/git/diff/diff-section.ts'
+import type { NamedLines } from '@/model/git/diff/named-lines.ts'
 import {
   type DiffFile,
   type DiffFileEntry,
@@ -40,9 +41,12 @@ export interface DiffViewerRows {
 
 interface KeptSection {
   section: DiffSection
+  /** The file's lines. A collapsed section has none itself. */
+  lines: NamedLines | null
   signature: string
   file: DiffFile
   threads: unknown
+  unfolded: unknown
 }
 
 const rangesText = ({ visibleRanges }: DiffFileEntry) =>
@@ -59,15 +63,6 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   const { sections } = input
   let kept = new Map<string, KeptSection>()
 
-  const foldIds = computed(() => {
-    const byFile = new Map<string, string[]>()
-    for (const id of sections.expandedFoldIds.value) {
-      const at = id.lastIndexOf('::')
-      const key = id.slice(0, at)
-      byFile.set(key, [...(byFile.get(key) ?? []), id.slice(at + 2)])
-    }
-    return byFile
-  })
   const fileSections = computed(() => {
     const next = new Map<string, KeptSection>()
     const entries = input.entries().filter(isFileEntry)
@@ -80,7 +75,7 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
       const state = states.get(key)
       const file = state?.file ?? entry.file
       const threads = threadsByFile?.get(key)
-      const folds = foldIds.value.get(key) ?? []
+      const unfolded = sections.unfolded.value.get(key)
       const collapsed = sections.collapsedKeys.value.has(key)
       const forcedLarge = sections.forcedLargeKeys.value.has(key)
       const shownDeleted = sections.shownDeletedKeys.value.has(key)
@@ -91,12 +86,12 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
         shownDeleted,
         state?.status,
         !!state?.refreshing,
-        folds.toSorted().join(),
         rangesText(entry),
         entry.accentColor,
       ].join('\n')
       let known = kept.get(key)
-      if (known?.signature !== signature || known.file !== file || known.threads !== threads) {
+      const isSame = known?.signature === signature && known.file === file
+      if (!known || !isSame || known.threads !== threads || known.unfolded !== unfolded) {
         const section = buildFileSection({
           entry,
           state,
@@ -104,12 +99,13 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
           collapsed,
           forcedLarge,
           shownDeleted,
-          expandedFoldIds: new Set(folds),
+          unfolded,
+          before: known?.lines,
           threads,
           fileCount: entries.length,
           linesOf: diffLinesOf,
         })
-        known = { section, signature, file, threads }
+        known = { section, lines: section.body ?? known?.lines ?? null, signature, file, threads, unfolded }
       }
       next.set(key, { ...known, section: known.section.fit(columns) })
     }
@@ -182,7 +178,8 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
             collapsed: false,
             forcedLarge: sections.forcedLargeKeys.value.has(key),
             shownDeleted: sections.shownDeletedKeys.value.has(key),
-            expandedFoldIds: new Set(foldIds.value.get(key)),
+            unfolded: sections.unfolded.value.get(key),
+            before: kept.get(key)?.lines,
             threads: undefined,
             fileCount: 1,
             linesOf: diffLinesOf,

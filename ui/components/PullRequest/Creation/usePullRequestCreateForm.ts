@@ -198,7 +198,7 @@ export function usePullRequestCreateForm() {
     for (const field of ['title', 'body', 'base'] as const) if (field in change) edited[field] = true
   }
 
-  /** Returns what the person has written into the description, without the last generated text and the repository's template. */
+  /** Returns the person's own text of the description, without the last generated text and the repository's template. */
   function ownText(): string {
     const isRedrafted = !!drafted.body && fields.body.startsWith(drafted.body)
     const rest = isRedrafted ? fields.body.slice(drafted.body.length).trimStart() : fields.body
@@ -211,7 +211,7 @@ export function usePullRequestCreateForm() {
     if (!projectId || !cwd || !base || !head || drafting.value) return false
     drafting.value = true
     try {
-      // In a text that the person has begun, the template is filled in by them.
+      // An agent fills in the template only if the person hasn't begun to do so.
       const template = ownText() ? null : (headDefaults.value?.bodyTemplate ?? null)
       const written = await generatePullRequestDescription({ projectId, cwd, base, head, template })
       if (!written || modal.value.cwd !== cwd || fields.head !== head) return false

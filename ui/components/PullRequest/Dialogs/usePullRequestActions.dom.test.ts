@@ -3,7 +3,7 @@ import { createApp } from 'vue'
 import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-/** Submits each dialog at once, and closes it without a result. */
+/** Replaces dialogs: each is submitted at once, and closes without a result. */
 vi.mock('@nuxt/ui/composables', async load => ({
   ...(await load<object>()),
   useOverlay: () => ({

@@ -61,7 +61,10 @@ export function usePullRequestActions(): PullRequestActionCalls {
   const getOrLoad = async (projectId: string, pullId: PullRequestId) =>
     store.getPullRequest(projectId, pullId) ?? (await store.loadPullRequest(projectId, pullId))
 
-  /** Warns about work of the pull request on this computer that the merge wouldn't contain. */
+  /**
+   * Returns a warning if the pull request's branch has commits or changes on this computer that weren't pushed, because the merge
+   * leaves them out.
+   */
   async function describeUnpushed(projectId: string, pullId: PullRequestId): Promise<string> {
     const status = await readCheckouts(projectId, pullId)
     if (!status) return "It isn't known whether this computer has more work of it, which wouldn't be merged."
@@ -216,15 +219,17 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
         return run('close', projectId, pullId, async () => {
           await store.closePullRequest(projectId, pullId)
-          // A closed pull request disappears from the lists of open ones, so the toast offers to reopen it.
-          tellDone(projectId, pullId, 'Closed', [
+          // A closed pull request disappears from the lists of open ones, so the toast offers to reopen it. Some forges can't do that.
+          const again: Toast['actions'] = [
             {
               label: 'Reopen',
               color: 'neutral',
               variant: 'outline',
               onClick: () => void reopen(projectId, pullId),
             },
-          ])
+          ]
+          const canReopen = store.getPullRequestActions(projectId, pullId)?.canReopen
+          tellDone(projectId, pullId, 'Closed', canReopen ? again : undefined)
         })
       }),
     reopen,

@@ -39,7 +39,7 @@ export interface PullRequestAiContexts {
   buildDiffContext: () => Promise<PaneContext | null>
   buildFileContext: (file: DiffFile) => Promise<PaneContext | null>
   buildThreadContext: (thread: ReviewThread) => PaneContext | null
-  /** Builds a context for each open thread. `left` are the threads that a prompt can't hold as a whole. */
+  /** Builds a context for each open thread. `left` lists threads that are too long for a prompt. */
   buildThreadContexts: () => { contexts: PaneContext[]; left: ReviewThread[] }
 }
 

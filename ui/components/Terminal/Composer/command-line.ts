@@ -117,7 +117,8 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
       // A short command may have started and ended in one update. The next line can then be sent.
       if (phase === 'sent')
         return atPrompt && !isProgramRunning(line) ? goOn({ ...line, phase: 'idle', sent: null }) : line
-      // The waiting lines were written for the prompt before this command, which may change the folder.
+      // Queued lines return to the draft if another command starts first, because that may change the folder for which they were
+      // written.
       if (phase === 'idle' && queue.length && isProgramRunning(line))
         return {
           ...line,

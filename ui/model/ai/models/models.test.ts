@@ -108,7 +108,7 @@ test('labels show the names of the agent and its model', () => {
   expect(formatAgentModelDetail({}, agents)).toBe('Provider unresolved / Model unresolved')
 })
 
-test('asking first has the name that the agent gives it', () => {
+test("the mode that asks first is shown with the agent's own name for it", () => {
   const modes = [
     { value: 'read-only', name: 'Read-only', asksFirst: true as const },
     { value: 'agent', name: 'Auto review' },

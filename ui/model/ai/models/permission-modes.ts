@@ -22,8 +22,8 @@ export function visiblePermissionModes(options: readonly AgentSelectOption[]): A
   return options.filter(option => !isHiddenPermissionMode(option))
 }
 /**
- * Finds the agent's own mode for a value. Each agent has another one for full access and for asking first, so these are found by
- * their meaning.
+ * Finds an agent's permission mode for a value. Agents have their own names for full access and for asking first, so these two are
+ * found by their properties.
  */
 export function findPermissionMode(
   value: string | null,

@@ -13,7 +13,7 @@ const FORMATTING_CONVENTIONS_PROMPT = `Formatting conventions for this workspace
 - Never write escaped paths with a backslash before a forward slash; write a plain forward slash, like \`src/api/routes.ts\`.
 - Backticks are mandatory for a path that contains "__" or "*", like \`src/__tests__/a.ts\`: unquoted, Markdown reads those as emphasis and silently rewrites the path.`
 
-/** Returns what a thread's agent is told by the page. The backend adds what the person wants every agent to know. */
+/** Returns the page's instructions for a thread's agent. The backend adds the person's own ones. */
 function systemPromptOf({ provider, purpose, systemPromptOverride }: AiSession): string | null {
   if (isOmpAgentId(provider) || purpose === 'appAiPrompt') return null
   return systemPromptOverride || FORMATTING_CONVENTIONS_PROMPT

@@ -103,7 +103,7 @@ export function threadContext(threadId: string, text: string): PaneContext {
     { tabId: '', paneId: '' },
   )
 }
-/** Creates a context with the end of what a terminal has printed, because errors stand there. */
+/** Creates a context from the end of a terminal's output, because errors are usually there. */
 export function outputContext(
   output: string,
   { runtimeKey, sourceLabel }: { runtimeKey: string | null; sourceLabel: string },

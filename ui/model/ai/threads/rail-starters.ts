@@ -6,7 +6,7 @@ export interface PromptSuggestion {
   label: string
   /** The prompt is addressed to the built-in assistant. */
   orvo: boolean
-  /** The prompt is about the output of the active pane, which is sent with it. */
+  /** The output of the active pane is sent with the prompt. */
   withOutput?: true
 }
 const starter = (icon: string, label: string, orvo = false): PromptSuggestion => ({

@@ -63,7 +63,7 @@ test('a selection across two files contains only lines of the first file', () =>
   })
 })
 
-test('the text of a selection in a diff is a patch, but a part of a line stays a part', () => {
+test('a selection in a diff is copied as a patch, but a part of one line without a sign', () => {
   const signed = (number: number, sign: string, text: string, path = 'a.ts') =>
     `<div data-context-line="${number}" data-context-path="${path}" data-context-sign="${sign}"><i>${sign}</i><code data-diff-code>${text}</code></div>`
   document.body.innerHTML = [
@@ -80,7 +80,7 @@ test('the text of a selection in a diff is a patch, but a part of a line stays a
   }
   expect(textOf(1, 3, 1)).toBe(' price\n-  old\n+')
   expect(textOf(4, 9, 4)).toBe('+end\n\nb.ts:\n+next')
-  // A triple click selects until the beginning of the next line.
+  // A triple click selects up to the beginning of the next line.
   expect(diffSelectionText(select(code(2), code(2)), '  old\n')).toBe('-  old')
   expect(textOf(2, 3, 0)).toBe('selected')
   expect(textOf(1, 1, 3)).toBe('selected')

@@ -70,7 +70,7 @@ function selectionAttributeRange(
   return first === null || last === null ? null : { start: first, end: last }
 }
 
-/** A line as a patch has it, with its place. */
+/** Line of a diff with its sign as in a patch ("+", "-" or a blank), its file and its line number. */
 export interface MarkedDiffLine {
   path: string | null
   sign: string | null
@@ -86,15 +86,15 @@ export interface SelectedDiffLine {
 const columnOf = (element: Element | undefined) => element?.getAttribute('data-diff-column') ?? null
 const pathOf = (element: Element | undefined) => element?.getAttribute('data-context-path') ?? null
 const codeOf = (line: Element) => line.querySelector('[data-diff-code]') ?? line
-/** Whether a selection only reaches the beginning of a line. A triple click on the line before selects until there. */
+/** Whether a selection ends before a line's first character, as after a triple click on the line above. */
 function endsBefore(range: Range, line: Element): boolean {
   const rest = range.cloneRange()
   rest.setStart(codeOf(line), 0)
   return !rest.toString()
 }
 /**
- * The selected lines of a diff. In a split diff, a selection within one column also spans the elements of the other column, which
- * are left out.
+ * Returns the selected lines of a diff. In a split diff, a selection within one column also contains elements of the other column,
+ * which are left out.
  */
 function selectedDiffLines(range: Range, root?: Root): Element[] {
   const touched = selectionElementsWithAttribute(range, 'data-context-line', root)
@@ -104,8 +104,8 @@ function selectedDiffLines(range: Range, root?: Root): Element[] {
   return touched.filter(element => column === null || columnOf(element) === column)
 }
 /**
- * The selected text of a diff. Whole lines get their signs, as in a patch: without them, nobody could tell what was removed and
- * what was added. Elsewhere, and for a part of one line, it is the text as it is selected.
+ * Returns the selected text of a diff. Whole lines get their signs as in a patch, because an agent couldn't tell removed lines from
+ * added ones otherwise. A part of one line is returned unchanged.
  */
 export function diffSelectionText(range: Range, selected: string, root?: Root): string {
   const lines = selectedDiffLines(range, root).map(line => ({
@@ -128,7 +128,7 @@ export function signDiffLines(
     })
     .join('\n')
 }
-/** The selected lines of the file in which the selection begins. */
+/** Returns the selected lines of the first selected file. */
 export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
   const selected = selectedDiffLines(range, root)
   const elements = selected.filter(element => pathOf(element) === pathOf(selected[0]))

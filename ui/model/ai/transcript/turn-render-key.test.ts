@@ -2,7 +2,7 @@ import type { AiTurn } from '@shared/ai/session-records.ts'
 import { expect, test } from 'vitest'
 import { turnRenderKey } from './turn-render-key.ts'
 
-test('a turn is shown anew after the folder of its files was renamed', () => {
+test('a turn is rendered again after the folder of its files was renamed', () => {
   const call = (path: string) => ({ kind: 'tool', call: { id: 'c', name: 'Read', locations: [{ path }] } })
   const reading = (path: string) => turnRenderKey({ items: [call(path)] } as unknown as AiTurn)
   const changing = (path: string) =>

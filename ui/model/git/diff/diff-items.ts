@@ -45,6 +45,16 @@ export function pairSplitDiffRows(table: DiffLineTable): DiffItems {
   }
 }
 
+/** Names an item's row after its line. Of a pair of lines, the new one counts, because those are selected more often. */
+export function nameRow(
+  fileKey: string,
+  { names, items }: { names: Int32Array; items: DiffItems },
+  item: number,
+): { name: number; rowId: string } {
+  const name = names[items.rightAt(item) < 0 ? items.leftAt(item) : items.rightAt(item)]!
+  return { name, rowId: `${fileKey}::${items.kind === 'split' ? 's' : 'l'}${name}` }
+}
+
 export const oldNumberOf = (table: DiffLineTable, items: DiffItems, item: number): number => {
   const line = items.leftAt(item)
   return line < 0 ? 0 : table.oldNumberAt(line)

@@ -44,6 +44,8 @@ export class DiffLineTable {
     const newNumber = this.newNumberAt(at)
     return newNumber ? this.readNew(newNumber - 1) : this.readOld(this.oldNumberAt(at) - 1)
   }
+  listTexts = (from: number, to: number): string[] =>
+    Array.from({ length: to - from }, (_, i) => this.textAt(from + i))
   /** The changed lines from `first` to `last` as a hunk. */
   readHunk(first: number, last: number): GitHunk {
     const side = (numbers: Int32Array, read: (line: number) => string) => {

@@ -51,13 +51,12 @@ export interface DiffFold {
   startIndex: number
   endIndex: number
   lineCount: number
-  expanded: boolean
 }
 /** The unchanged ranges that are long enough to be folded, including those that the person expanded. */
 export function findFolds(
   count: number,
   isChanged: (index: number) => boolean,
-  { contextLines, minCollapsedLines, expandedFoldIds }: FoldOptions,
+  { contextLines, minCollapsedLines }: Omit<FoldOptions, 'expandedFoldIds'>,
 ): DiffFold[] {
   const kept = markNearby(count, wholeNumber(contextLines, 0), isChanged)
   const least = wholeNumber(minCollapsedLines, 1)
@@ -68,9 +67,8 @@ export function findFolds(
     let end = start
     while (end + 1 < count && !kept[end + 1]) end++
     const lineCount = end - start + 1
-    const id = `context-${start}-${end}`
     if (lineCount >= least)
-      folds.push({ id, startIndex: start, endIndex: end, lineCount, expanded: expandedFoldIds.has(id) })
+      folds.push({ id: `context-${start}-${end}`, startIndex: start, endIndex: end, lineCount })
     start = end
   }
   return folds
@@ -86,8 +84,9 @@ export function buildFoldedDiffRows<T extends Changeable>(
   let next = 0
   lines.forEach((line, lineIndex) => {
     const fold = folds[next]
-    if (fold?.startIndex === lineIndex) rows.push({ type: 'fold', key: `fold:${fold.id}`, ...fold })
-    const isHidden = fold && lineIndex >= fold.startIndex && !fold.expanded
+    const expanded = !!fold && options.expandedFoldIds.has(fold.id)
+    if (fold?.startIndex === lineIndex) rows.push({ type: 'fold', key: `fold:${fold.id}`, ...fold, expanded })
+    const isHidden = fold && lineIndex >= fold.startIndex && !expanded
     if (!isHidden) rows.push({ type: 'line', key: `line:${lineIndex}`, lineIndex, line })
     if (fold?.endIndex === lineIndex) next++
   })

@@ -53,33 +53,12 @@ export class DiffRowList {
     for (let i = Math.max(0, from); i < Math.min(to, this.length); i++) rows.push(this.rowAt(i)!)
     return rows
   }
-  /** Index of the row with this id, searched for around its former index; −1 if it isn't found. */
-  findNear(rowId: string, index: number, distance: number): number {
-    for (let away = 0; away <= distance; away++)
-      for (const near of away ? [index - away, index + away] : [index])
-        if (this.rowAt(near)?.rowId === rowId) return near
-    return -1
-  }
-  private textAt(index: number): string | null {
-    const row = this.rowAt(index)
-    if (row?.kind === 'unified') return row.line.text
-    return row?.kind === 'split' ? (row.right ?? row.left)!.line.text : null
-  }
-  /**
-   * The new index of a row of an earlier list; −1 if it isn't found. Row ids contain line numbers, which shift when lines are
-   * added or removed above, so the texts are compared first.
-   */
-  findSame(before: DiffRowList, index: number, distance: number): number {
-    const { fileKey, rowId } = before.rowAt(index)!
-    const kept = this.findNear(rowId, index, distance)
-    const texts = [0, 1, 2].map(i => before.textAt(index + i))
-    if (texts[0] === null) return kept
-    const isSame = (at: number) =>
-      this.rowAt(at)?.fileKey === fileKey && texts.every((text, i) => text === this.textAt(at + i))
-    const from = kept < 0 ? index : kept
-    for (let away = 0; away <= distance; away++)
-      for (const near of [from - away, from + away]) if (isSame(near)) return near
-    return -1
+  /** Index of a row of this list or an earlier one; −1 if it no longer exists. */
+  findRow(row: DiffVirtualRow): number {
+    if (row.kind === 'separator') return this.findOther(({ rowId }) => rowId === row.rowId)
+    const [section, start] = this.sectionOf(row.fileKey) ?? []
+    const index = section?.findRow(row) ?? -1
+    return index < 0 ? -1 : start! + index
   }
   findOther(isWanted: (row: DiffVirtualRow) => boolean): number {
     for (const [s, section] of this.sections.entries()) {

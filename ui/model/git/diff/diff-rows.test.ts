@@ -28,7 +28,6 @@ function section(
     collapsed: false,
     forcedLarge: false,
     shownDeleted: false,
-    expandedFoldIds: new Set(),
     threads: undefined,
     fileCount: 1,
     linesOf: diffLinesOf,
@@ -102,7 +101,7 @@ test('folds unchanged lines in both layouts, and puts changed ones beside each o
     '14|15',
   ])
   expect(describeRows(file, { viewMode: 'split' }).slice(3, 7)).toEqual(['7/7', '8/8', '/9', '9/10'])
-  const open = describeRows(file, { expandedFoldIds: new Set(['context-0-3']) })
+  const open = describeRows(file, { unfolded: new Set([2]) })
   expect(open.slice(0, 3)).toEqual(['fold 4 0', '1|1', '2|2'])
 })
 
@@ -191,14 +190,23 @@ test.each(['unified', 'split'] as const)('two changes close to each other are tw
 })
 
 test.each(['unified', 'split'] as const)(
-  'findSame finds a line again after lines were added above it: %s',
+  'a row and an open fold stay with their lines when others are added or removed above: %s',
   viewMode => {
-    const list = (newText: string) =>
-      new DiffRowList([section(makeFile({ oldText: numbered(60), newText }), { viewMode })])
-    const before = list(numbered(60, { 30: 'b' }))
-    const after = list(`new\n`.repeat(9) + numbered(60, { 30: 'b' }))
-    const same = after.findSame(before, before.findLine(':a.ts', 'new', 30), 256)
-    expect(same).toBe(after.findLine(':a.ts', 'new', 39))
+    const oldText = numbered(900)
+    const list = (newText: string, ...given: [Partial<DiffSectionInput>?]) => {
+      const body = section(makeFile({ oldText, newText }), { viewMode, ...given[0] })
+      return { body: body.body!, rows: new DiffRowList([body]) }
+    }
+    const first = list(numbered(900, { 2: 'a', 500: 'b' }))
+    const row = first.rows.rowAt(first.rows.findLine(':a.ts', 'new', 500))!
+    const unfolded = new Set(first.rows.findFold(':a.ts', 'new', 700)!.lines)
+    const changes = { 2: null, 500: 'b', 700: 'c' }
+    const next = list(`new\n`.repeat(400) + numbered(900, changes), { before: first.body, unfolded })
+    const lineAt = (line: number) => next.rows.findLine(':a.ts', 'new', line)
+    expect(next.rows.findRow(row)).toBe(lineAt(899))
+    expect(next.rows.rowAt(lineAt(899))!.rowId).toBe(row.rowId)
+    // The open fold became two, because a line in it has changed.
+    expect([lineAt(850), lineAt(1000), lineAt(1200)].map(index => index > 0)).toEqual([false, true, true])
   },
 )
 

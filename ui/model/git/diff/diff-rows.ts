@@ -1,7 +1,8 @@
-import { listUnifiedItems, newNumberOf, oldNumberOf, pairSplitDiffRows } from './diff-items.ts'
+import { listUnifiedItems, nameRow, newNumberOf, oldNumberOf, pairSplitDiffRows } from './diff-items.ts'
 import type { DiffLineTable } from './diff-line-table.ts'
 import { findFolds, markNearby } from './diff-lines.ts'
 import { DiffSection } from './diff-section.ts'
+import { type NamedLines, nameLines } from './named-lines.ts'
 import { type FileThreads, summarizeCommentThreadRow } from './diff-thread-rows.ts'
 import {
   CONTEXT_LINES,
@@ -32,8 +33,10 @@ export interface DiffSectionInput {
   collapsed: boolean
   forcedLarge: boolean
   shownDeleted: boolean
-  /** Ids of the folds without the file's key. */
-  expandedFoldIds: ReadonlySet<string>
+  /** Names of the lines that the person unfolded. */
+  unfolded?: ReadonlySet<number>
+  /** The lines of the file's former version. */
+  before?: NamedLines | null
   threads: FileThreads | undefined
   fileCount: number
   linesOf: (file: DiffFile) => DiffLineTable
@@ -72,9 +75,10 @@ function hiddenRange(from: number, to: number, numberAt: (item: number) => numbe
 }
 
 function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [DiffVirtualRow, DiffVirtualRow]) {
-  const { entry, viewMode, expandedFoldIds, threads, shownDeleted } = input
+  const { entry, viewMode, unfolded, threads, shownDeleted } = input
   const { key: fileKey } = entry
-  const table = input.linesOf(file)
+  const lines = nameLines(input.linesOf(file), input.before ?? null)
+  const { names, table } = lines
   const items = viewMode === 'split' ? pairSplitDiffRows(table) : listUnifiedItems(table)
   const oldNumberAt = (item: number) => oldNumberOf(table, items, item)
   const newNumberAt = (item: number) => newNumberOf(table, items, item)
@@ -83,7 +87,6 @@ function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [Diff
   const folds = findFolds(items.count, items.isChanged, {
     contextLines: CONTEXT_LINES,
     minCollapsedLines: MIN_FOLDED_LINES,
-    expandedFoldIds,
   })
 
   const others: DiffVirtualRow[] = [header]
@@ -101,8 +104,11 @@ function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [Diff
     const fold = folds[nextFold]
     if (fold?.startIndex === item) {
       nextFold++
+      // Folded lines are unchanged, so they follow each other in the file as well.
+      const folded = names.subarray(items.leftAt(item), items.leftAt(fold.endIndex) + 1)
+      const expanded = !!unfolded && folded.some(name => unfolded.has(name))
       if (!filter || filter.keepsFold(fold.startIndex, fold.endIndex)) {
-        const foldId = `${fileKey}::${fold.id}`
+        const foldId = `${fileKey}::context-${folded[0]}-${folded.at(-1)}`
         addOther({
           kind: 'fold',
           rowId: `fold:${foldId}`,
@@ -110,13 +116,14 @@ function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [Diff
           size: FOLD_HEIGHT,
           foldId,
           lineCount: fold.lineCount,
-          expanded: fold.expanded,
+          expanded,
+          lines: folded,
           hiddenThreadCount: countThreads(fold.startIndex, fold.endIndex),
           hiddenOldRange: hiddenRange(fold.startIndex, fold.endIndex, oldNumberAt),
           hiddenNewRange: hiddenRange(fold.startIndex, fold.endIndex, newNumberAt),
         })
       }
-      if (!fold.expanded) {
+      if (!expanded) {
         item = fold.endIndex
         continue
       }
@@ -124,14 +131,14 @@ function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [Diff
     if (filter && !filter.keepsItem(item)) continue
     places.push(item)
     if (!threads?.size) continue
-    const rowId = `${fileKey}::${items.kind === 'split' ? 's' : 'l'}${item}`
+    const { rowId } = nameRow(fileKey, { names, items }, item)
     const place = { rowId, fileKey, oldNumber: oldNumberAt(item), newNumber: newNumberAt(item) }
     const thread = summarizeCommentThreadRow(place, file, threads)
     if (thread) addOther(thread)
   }
   addOther(gap)
   const near = markNearby(table.count, CONTEXT_LINES, table.isChanged)
-  return new DiffSection(fileKey, new Int32Array(places), others, { table, items, near, path: file.path })
+  return new DiffSection(fileKey, new Int32Array(places), others, { ...lines, items, near, path: file.path })
 }
 
 export function buildFileSection(input: DiffSectionInput): DiffSection {

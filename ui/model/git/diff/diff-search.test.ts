@@ -24,7 +24,6 @@ test.each<DiffViewMode>(['unified', 'split'])(
       collapsed: false,
       forcedLarge: false,
       shownDeleted: false,
-      expandedFoldIds: new Set(),
       threads: undefined,
       fileCount: 1,
       linesOf: diffLinesOf,

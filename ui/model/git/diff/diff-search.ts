@@ -1,9 +1,10 @@
 import type { DiffSide } from '../diff-types.ts'
 import type { DiffSection } from './diff-section.ts'
 
-/** A match of the search: the line by its number, `start` and `end` as offsets within it. */
+/** A match of the search: the line by its name and number, `start` and `end` as offsets within it. */
 export interface DiffMatch {
   fileKey: string
+  name: number
   side: DiffSide
   line: number
   start: number
@@ -22,17 +23,16 @@ export function findDiffMatches(section: DiffSection, pattern: RegExp): DiffMatc
       if (at < 0) continue
       const newNumber = body.table.newNumberAt(at)
       const place = newNumber
-        ? ({ fileKey, side: 'new', line: newNumber } as const)
-        : ({ fileKey, side: 'old', line: body.table.oldNumberAt(at) } as const)
+        ? ({ side: 'new', line: newNumber } as const)
+        : ({ side: 'old', line: body.table.oldNumberAt(at) } as const)
+      const name = body.names[at]!
       for (const { index, 0: found } of body.table.textAt(at).matchAll(pattern))
-        if (found) matches.push({ ...place, start: index, end: index + found.length })
+        if (found) matches.push({ fileKey, name, ...place, start: index, end: index + found.length })
     }
   }
   return matches
 }
 
+/** Whether two matches are the same, though their line may have got another number when the file changed. */
 export const isSameDiffMatch = (one: DiffMatch, other: DiffMatch): boolean =>
-  one.fileKey === other.fileKey &&
-  one.side === other.side &&
-  one.line === other.line &&
-  one.start === other.start
+  one.fileKey === other.fileKey && one.name === other.name && one.start === other.start

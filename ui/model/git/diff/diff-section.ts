@@ -1,11 +1,10 @@
 import type { GitHunk } from '@shared/contract/git.ts'
-import type { DiffItems } from './diff-items.ts'
-import type { DiffLineTable } from './diff-line-table.ts'
+import { type DiffItems, nameRow } from './diff-items.ts'
 import { countVisualLines } from './diff-row-sizes.ts'
+import type { NamedLines } from './named-lines.ts'
 import { type DiffLineView, type DiffVirtualRow, LINE_HEIGHT } from '../diff-types.ts'
 
-export interface SectionBody {
-  table: DiffLineTable
+export interface SectionBody extends NamedLines {
   items: DiffItems
   /** 1 for each line that is near enough to a change to be commented on. */
   near: Uint8Array
@@ -74,6 +73,17 @@ export class DiffSection {
     return new DiffSection(this.fileKey, this.places, others, this.body, this.columns, this.wrapped)
   }
 
+  /** Index of a row that may be of an earlier version of the file, or of another view mode; −1 if it no longer exists. */
+  findRow(row: DiffVirtualRow): number {
+    if (row.kind !== 'unified' && row.kind !== 'split') {
+      const other = this.others.findIndex(({ rowId }) => rowId === row.rowId)
+      return other < 0 ? -1 : this.places.indexOf(-1 - other)
+    }
+    const line = this.body?.names.indexOf(row.name) ?? -1
+    if (line < 0) return -1
+    const { leftAt, rightAt } = this.body!.items
+    return this.places.findIndex(item => item >= 0 && (leftAt(item) === line || rightAt(item) === line))
+  }
   /** The item that a row shows; −1 for a row that isn't a line. */
   itemAt(index: number): number {
     return Math.max(-1, this.places[index]!)
@@ -133,15 +143,14 @@ export class DiffSection {
     const { table, items, near, path } = this.body!
     const item = this.places[index]!
     const { fileKey } = this
-    const size = this.sizeAt(index)
+    const place = { ...nameRow(fileKey, this.body!, item), fileKey, size: this.sizeAt(index), path }
     const view = (line: number): DiffLineView | null =>
       line < 0
         ? null
         : { line: table.lineAt(line), columns: table.columnsAt(line), commentable: near[line] === 1 }
     const left = view(items.leftAt(item))
-    if (items.kind === 'unified')
-      return { kind: 'unified', rowId: `${fileKey}::l${item}`, fileKey, size, path, ...left! }
+    if (items.kind === 'unified') return { kind: 'unified', ...place, ...left! }
     const right = view(items.rightAt(item))
-    return { kind: 'split', rowId: `${fileKey}::s${item}`, fileKey, size, path, left, right }
+    return { kind: 'split', ...place, left, right }
   }
 }

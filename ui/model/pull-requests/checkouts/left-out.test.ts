@@ -18,6 +18,9 @@ test.each([
     true,
     'Only this computer has 2 commits and uncommitted changes of fix, which the merge leaves out. Commit and push first to take that along.',
   ],
-])('a merge names what it leaves out: %i commits, uncommitted changes %s', (localAhead, dirty, text) => {
-  expect(describeLeftOut([{ branch: 'fix', localAhead, dirty }])).toBe(text)
-})
+])(
+  'names the local work that a merge leaves out: %i commits, uncommitted changes %s',
+  (localAhead, dirty, text) => {
+    expect(describeLeftOut([{ branch: 'fix', localAhead, dirty }])).toBe(text)
+  },
+)

@@ -7,7 +7,10 @@ export interface LocalWork {
   /** Whether there are uncommitted changes. */
   dirty: boolean
 }
-/** Names the work on this computer that a merge of the pull request at its forge leaves out. Empty if there is none. */
+/**
+ * Describes commits and changes on this computer that weren't pushed, so that a merge of the pull request leaves them out. Empty if
+ * there are none.
+ */
 export function describeLeftOut(places: readonly LocalWork[]): string {
   return places
     .flatMap(({ branch, dirty, localAhead }) => {

@@ -2,7 +2,8 @@ import type { ProjectScript } from '@shared/contract/workspace.ts'
 import { worktreeEnvLabel, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
-import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import { formatTaskBoardLabel } from '@shared/workspace/pane-binding-texts.ts'
+import { applyShellLabel, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { AppState } from '../../app/app-state.ts'
 import { startedThreadTitle } from '../../ai/threads/thread-entries.ts'
 import { findDeclaredPane } from '../../extensions/find-extension.ts'
@@ -25,6 +26,10 @@ function worktreeName(state: AppState, place: string | null): string {
 const worktreeNameOf = (state: AppState, binding: PaneBinding | null) =>
   worktreeName(state, worktreePathOfEnvId(getBindingEnvId(binding)))
 
+/** Finds a project, so that its current name is shown. The label that was stored with a pane may contain an outdated one. */
+const findProject = ({ data }: AppState, projectId: string) =>
+  data.projects.find(({ id }) => id === projectId)
+
 /** Titles from current records. They replace the label that was stored when the pane was opened. */
 const liveTitles: LiveTitles = {
   automation: ({ automationId }, { data }) =>
@@ -35,12 +40,19 @@ const liveTitles: LiveTitles = {
   // The worktree is named even if there is only one shell, so that no command meant for the project runs there by mistake.
   shell(binding, state) {
     const worktree = worktreeNameOf(state, binding)
-    return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
+    const project = binding.scope === 'project' ? findProject(state, binding.projectId) : undefined
+    // The person may have given the terminal a name of its own.
+    const named = { ...binding, label: project?.name ?? binding.label }
+    const { label } = applyShellLabel(named, state.explorer.shellLabels)
+    return worktree ? `${label} · ${worktree}` : label
   },
-  // The stored label has the project's former name if its folder was renamed, or another project is called the same by now. The
-  // worktree's name distinguishes this pane from that of the project's own folder.
+  taskBoard({ projectId }, state) {
+    const project = findProject(state, projectId)
+    return project ? formatTaskBoardLabel(project.name) : null
+  },
+  // The worktree's name distinguishes this pane from that of the project's own folder.
   gitCommit({ projectId, cwd }, state) {
-    const project = state.data.projects.find(({ id }) => id === projectId)
+    const project = findProject(state, projectId)
     if (!project) return null
     const title = `Git · ${project.name}`
     return project.path === cwd ? title : `${title} · ${worktreeName(state, cwd)}`

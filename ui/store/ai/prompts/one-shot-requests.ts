@@ -23,7 +23,7 @@ export interface EphemeralAiRequest {
   warmupKey?: string
   /** The request is part of an action that the user has confirmed, so a spent budget doesn't cause another question. */
   isAgreed?: boolean
-  /** Ends the agent. The request then fails. Only for requests with a `warmupKey`. */
+  /** Stops the agent, and rejects the request. Only for requests with a `warmupKey`. */
   signal?: AbortSignal
 }
 

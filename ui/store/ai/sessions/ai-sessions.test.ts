@@ -45,7 +45,7 @@ test('a prompt is shown at once while its thread is being loaded, and sent once 
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and last', queuePolicy: 'queue' })
 })
 
-test('the error of a failed turn is no answer to the next prompt', async () => {
+test("the error of a failed turn doesn't end the next one", async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   const change = (revision: number, more: Partial<AiSessionView>) =>
@@ -55,7 +55,7 @@ test('the error of a failed turn is no answer to the next prompt', async () => {
   const reply = backend.hold('send_ai_session_prompt')
   const sent = store.sendAiPrompt(KEY, 'try again')
   await expect.poll(() => session().status).toBe('submitted')
-  // A change that has nothing to do with the prompt, such as another title.
+  // This change has nothing to do with the prompt.
   change(4, { ...failed, label: 'Prices' })
   expect(session()).toMatchObject({ status: 'submitted', error: null, label: 'Prices' })
   reply()

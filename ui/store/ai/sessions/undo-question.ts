@@ -1,7 +1,7 @@
 import type { UnclearFile, UndoChoice } from '@shared/ai/session-records.ts'
 import { shallowRef } from 'vue'
 
-/** Asks what an undo does with files in which others than the agent may have written. */
+/** Question whether an undo restores files in which somebody else than the agent may have written. */
 export interface UndoQuestion {
   cwd: string
   threadId: string
@@ -10,7 +10,7 @@ export interface UndoQuestion {
   /** Null cancels the undo. */
   answer: (choices: UndoChoice[] | null) => void
 }
-/** The question that the dialog shows. */
+/** The question in the open dialog. */
 export const undoQuestion = shallowRef<UndoQuestion | null>(null)
 
 export function askAboutFiles(question: Omit<UndoQuestion, 'answer'>): Promise<UndoChoice[] | null> {

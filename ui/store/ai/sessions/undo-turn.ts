@@ -7,7 +7,7 @@ import type { ShowUndoToast } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { askAboutFiles } from './undo-question.ts'
 
-/** Id of the toast that offers to redo undone changes. The toast is removed once they are redone. */
+/** Id of the toast that offers to redo undone changes. The toast is removed once the changes are redone. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
 
 interface Turn {
@@ -37,7 +37,7 @@ function tellUndone({ state, key, turnId, showUndoToast }: Turn, { left, restore
   })
 }
 
-/** Undoes the file changes of a turn. Asks first about files in which others than the agent may have written. */
+/** Undoes the file changes of a turn. Asks first about files in which somebody else than the agent may have written. */
 export async function undoTurn(turn: Turn): Promise<void> {
   const { state, key, turnId } = turn
   const session = state.aiSessions[key]
@@ -48,7 +48,7 @@ export async function undoTurn(turn: Turn): Promise<void> {
   const choices: UndoChoice[] = []
   const revert = () => invokeBackend('revert_turn_files', { cwd, files, threadId, turnId, choices })
   let undone = await revert()
-  // A file that changes while the question is open is asked about again.
+  // Repeated, because a file may change while the question is open.
   while (undone.unclear.length) {
     const chosen = await askAboutFiles({ cwd, threadId, turnId, files: undone.unclear })
     if (!chosen) return

@@ -17,7 +17,7 @@ export function applyAppDataChange(state: AppState, change: Partial<AppDataChang
   else if (changed.dashboards) followDashboards(state, toRaw(state.data))
 }
 
-/** Changes the paths of moved folders in what the page keeps itself. The code for that is rarely needed, so it is loaded here. */
+/** Replaces the paths of moved folders in the page's own state. That code is rarely needed, so it is loaded here. */
 export async function followMoves(state: AppState, moves: FolderMoves): Promise<void> {
   const moved = await import('@/model/app/moved-folders.ts')
   moved.followMoves(state, moves)

@@ -85,7 +85,7 @@ export interface PaneOperations {
   ) => void
   dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding, envId?: string) => void
   openBindingInNewTab: (binding: PaneBinding, position?: TabPosition, envId?: string) => void
-  /** Panes with a web page close later, as the page is asked first whether it holds unsaved changes. */
+  /** The result is a promise for panes with web pages, because these are first asked for unsaved changes. */
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => MaybePromise<void>
   closeTabPanes: (tabId: string, paneIds: readonly string[]) => MaybePromise<void>
   clearPaneScript: (tabId: string, paneId: string) => void

@@ -74,7 +74,7 @@ test('asks for a path where the system has no folder dialog', async () => {
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/typed' })
 })
 
-test('panes, drafts and names that the page saves itself follow a folder that was moved', async () => {
+test("the page's own panes, drafts and names get the new path of a moved folder", async () => {
   await store.addProjectPaths(['/shop', '/shop/web'])
   const { state } = store
   const binding = (cwd: string) => ({ kind: 'gitCommit', projectId: 'id:/shop', cwd, label: '' }) as const

@@ -25,8 +25,8 @@ export interface Dashboards {
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
   /**
-   * Saves the active tab as a dashboard, with `asNew` as another one than it already is. Resolves with false if that fails, or if
-   * the name or the tab is empty.
+   * Saves the active tab as a dashboard. With `asNew`, a tab that shows a dashboard becomes another one. Resolves with false if
+   * that fails, or if the name or the tab is empty.
    */
   saveDashboard: (
     name: string,
