@@ -12,7 +12,7 @@ test('all checkouts of a Rust project build into the folder that the person chos
   writeFileSync(join(folder, 'engine', 'Cargo.toml'), '')
   writeFileSync(join(folder, 'trees', 'fix', '.git'), `gitdir: ${folder}/engine/.git/worktrees/fix\n`)
   writeFileSync(join(folder, 'engine', '.git', 'worktrees', 'fix', 'commondir'), '../..\n')
-  const projects = ['engine', 'shop'].map(id => ({ id, path: join(folder, id), order: 1 }))
+  const projects = ['engine', 'shop'].map(id => ({ id, path: join(folder, id), order: 1, scriptGroups: [] }))
   const findIn = async (name: string, settings: object) => {
     const documents = { get: () => settings, list: () => projects }
     const backend = { folder: '/profile', database: { documents } } as never

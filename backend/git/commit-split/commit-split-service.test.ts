@@ -43,7 +43,7 @@ beforeEach(() => {
   repo.write('b.txt', 'new\n')
   folder = mkdtempSync(join(tmpdir(), 'orvo-split-'))
   database = openDatabase(folder, migrations, () => {})
-  putProject(database.documents, { id: 'p', path: repo.cwd } as Project)
+  putProject(database.documents, { id: 'p', path: repo.cwd, scriptGroups: [] } as Partial<Project> as Project)
   const tasks = createGitTasks(() => {}) as unknown as Record<string, (args: unknown) => Promise<never>>
   vi.spyOn(gitClient, 'run').mockImplementation((name, args) => tasks[name]!(args))
   service = start()
