@@ -176,11 +176,16 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  /** Returns the folder of the thread or task that has triggered a run. Null for a completed task, as its work is in the project. */
+  /** Returns the folder of the thread or task that has triggered a run. Null for a task that was merged into the project. */
   async function findFolder({ task, thread }: Record<string, unknown>): Promise<string | null> {
     if (isPlainRecord(thread)) return around.work.folderOf(String(thread.threadId))
-    if (!isPlainRecord(task) || findTaskStatus(String(task.status))?.role === 'done') return null
-    return (await around.invoke('resolve_task_env', { taskId: String(task.id) })).cwd
+    if (!isPlainRecord(task)) return null
+    const taskId = String(task.id)
+    const { cwd } = await around.invoke('resolve_task_env', { taskId })
+    const found = await around.invoke('get_task', { taskId })
+    const made = found?.task.workflow.postCompletion
+    const isMerged = made?.action === 'migrateToProject' && made.outcome === 'succeeded'
+    return isMerged && findTaskStatus(String(task.status))?.role === 'done' ? null : cwd
   }
   /** Returns the worktree of the thread or task that has triggered a run. The run's steps work there, and not in the project's folder. */
   async function findWorktree(

@@ -162,11 +162,13 @@ test('an automation that a thread or task in a worktree has triggered works in t
     existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
   await expect.poll(places).toBe(`${cwd}\n`)
 
-  const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
-  Object.assign(moved.data, { from: 'implementing' })
-  const taskGraph = graphOf(moved, ['runShellCommandAction', { command: 'pwd > moved.txt' }])
-  const other = { id: 'b', projectId, name: 'Test', enabled: true, graph: taskGraph, updatedAt: '' }
-  await backend.invoke('add_automation', { automation: other })
+  for (const [id, change] of Object.entries({ moved: { from: 'implementing' }, done: { to: 'done' } })) {
+    const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
+    Object.assign(moved.data, change)
+    const taskGraph = graphOf(moved, ['runShellCommandAction', { command: `pwd > ${id}.txt` }])
+    const other = { id, projectId, name: 'Test', enabled: true, graph: taskGraph, updatedAt: '' }
+    await backend.invoke('add_automation', { automation: other })
+  }
   const step = { projectId, step: 'implementation', size: 'm' } as const
   const { automation: own } = await backend.invoke('customize_task_workflow', step)
   const trigger = own.graph.nodes.find(({ type }) => type === 'taskWorkflowTrigger')!
@@ -185,7 +187,12 @@ test('an automation that a thread or task in a worktree has triggered works in t
     (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
   await expect.poll(findFolder).toBeTruthy()
   const worktree = (await findFolder())!
-  for (const name of ['where.txt', 'moved.txt']) {
+  for (const name of ['where.txt', 'moved.txt', 'done.txt']) {
+    // This merges nothing into the project, so the task's work is still in the worktree.
+    if (name === 'done.txt') {
+      const place = { beforeTaskId: null, afterTaskId: null }
+      await backend.invoke('move_task', { taskId, status: 'done', ...place, cancelRunningStep: true })
+    }
     await expect.poll(() => existsSync(join(worktree, name))).toBe(true)
     expect(existsSync(join(project, name))).toBe(false)
   }
