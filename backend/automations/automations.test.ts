@@ -2,7 +2,16 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -410,6 +419,20 @@ it('reports a failed step at once, and lets parallel steps finish', async () => 
     ['start_again', 'succeeded'],
   ])
   expect([result.status, told]).toEqual(['failed', ['“A” failed']])
+})
+
+it('refuses to work in a project whose folder is missing, instead of creating another one', async () => {
+  renameSync(join(folder, 'shop'), join(folder, 'moved'))
+  const result = await runThrough(
+    [
+      ['write', 'writeFileAction', { path: 'notes.md', content: 'x' }],
+      ['go', 'runShellCommandAction', { command: 'touch here' }],
+    ],
+    'start>write start>go',
+  )
+  expect(result.steps.map(({ status }) => status)).toEqual(['failed', 'failed'])
+  expect(result.error).toContain('is missing. Locate it')
+  expect(existsSync(join(folder, 'shop'))).toBe(false)
 })
 
 const manual = (steps: readonly Step[], edges: string) => {

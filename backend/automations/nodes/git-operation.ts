@@ -70,8 +70,9 @@ export const gitOperation: GitOperation = async context => {
   const { signal } = ending
   context.onKill(() => ending.abort(new KnownError('It was stopped.', 'stopped')))
   try {
+    const cwd = await folderOf(context)
     signal.throwIfAborted()
-    return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
+    return await remoteStop.run(signal, () => run({ ...context, signal }, cwd))
   } catch (error) {
     if (reasonOf(error) !== 'stopped') throw error
     const isPush = ['push', 'sync'].includes(String(context.node.data.operation))
