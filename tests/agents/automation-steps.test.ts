@@ -106,6 +106,14 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('a run ends when the person archives the thread whose agent waits for them', async () => {
+  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
+  const { threadId } = (await asked(run)).view!
+  await backend.invoke('set_ai_session_archived', { threadId, archived: true })
+  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ status: 'canceled' }] })
+  const [thread] = await backend.invoke('list_ai_thread_summaries', null)
+  expect([thread, published()]).toMatchObject([{ archived: true, busy: false, pending: [] }, 'Makefile'])
+})
 test('nothing is published while an agent works for which the run doesn’t wait', async () => {
   const run = await ended(await start(['runAiPromptAction', agent], ...publish))
   expect([run.status, run.error, published()]).toEqual([
