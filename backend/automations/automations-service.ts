@@ -154,7 +154,9 @@ export function createAutomationsService(
     for (const automation of live()) {
       const left = runs.endInterrupted(automation.id)
       const advice = 'Orvo ended while it ran. Start it again if it is still needed.'
-      if (left) tell(automation, left.executionId, 'was interrupted', advice)
+      // An automation that starts with Orvo, or was due while Orvo was closed, has started again already.
+      if (left && !known.isBusy(automation.id, left.triggerNodeId))
+        tell(automation, left.executionId, 'was interrupted', advice)
       if (!automation.enabled) continue
       for (const run of runs.list(automation.id, Infinity)) {
         const { error, executionId, heldChain, startedAtMs } = run
@@ -417,8 +419,9 @@ export function createAutomationsService(
       },
       notify_automation_frontend_ready() {
         // The page also reports this when it was reloaded.
-        if (!triggers.isStarted) tellLeftovers()
+        const isFirst = !triggers.isStarted
         triggers.start()
+        if (isFirst) tellLeftovers()
         for (const listener of listeners) listener()
         return null
       },

@@ -488,6 +488,29 @@ it.each(['a crash', 'closing Orvo'])(
   },
 )
 
+it('tells of no interruption if the automation starts again together with Orvo', async () => {
+  vi.stubEnv('ORVO_LAUNCH', 'monday')
+  const serve = createAutomationNode('runShellCommandAction', { x: 0, y: 0 }, 'serve')
+  serve.data.command = 'sleep 300'
+  const nodes = [createAutomationNode('appStartTrigger', { x: 0, y: 0 }, 'start'), serve]
+  const edges = [{ id: 'e', source: 'start', sourceHandle: null, target: 'serve' }]
+  const graph = { nodes, edges, viewport: null }
+  run('add_automation', {
+    automation: { id: 'a', projectId: 'p', name: 'A', enabled: true, graph, updatedAt: '' },
+  })
+  const statuses = () =>
+    run('list_automation_debug_runs', { automationId: 'a', limit: 9 }).map(({ status }) => status)
+  run('notify_automation_frontend_ready', null)
+  expect(statuses()).toEqual(['running'])
+  await service.close!()
+  vi.stubEnv('ORVO_LAUNCH', 'tuesday')
+  service = createAutomationsService(backend, { invoke: () => Promise.resolve([]), runShell } as never)
+  run('notify_automation_frontend_ready', null)
+  vi.unstubAllEnvs()
+  expect(statuses()).toEqual(['running', 'canceled'])
+  expect(run('list_automation_notifications', null)).toEqual([])
+})
+
 it("keeps one notification for each text, and a failure's until the automation succeeds again", async () => {
   const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)
   const tell = (items: string): Step[] => [
