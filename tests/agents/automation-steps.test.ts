@@ -252,6 +252,25 @@ test('“Stop run” ends only the run’s own commit, even while that still wai
   ])
 })
 
+test('“Commit” leaves the person’s files alone while they are in the middle of a rebase', async () => {
+  git(project, 'commit', '--quiet', '--allow-empty', '--message=More')
+  git(
+    project,
+    '-c',
+    'sequence.editor=sed -i.old 1s/pick/edit/',
+    'rebase',
+    '--interactive',
+    '--keep-empty',
+    'HEAD~1',
+  )
+  const run = await ended(await start(['gitOperationAction', { message: 'Notes' }]))
+  expect([run.status, run.error]).toEqual(['failed', expect.stringContaining('no branch is checked out')])
+  expect([git(project, 'log', '--format=%s'), git(project, 'status', '--short')]).toEqual([
+    'More\nBegin',
+    '?? draft.txt',
+  ])
+})
+
 test('“Commit” and “Push” back up everything each day, whatever was done by hand or failed before', async () => {
   const backUp = async () => (await ended(await start(...publish))).status
   writeFileSync(join(project, 'staged.txt'), '')
