@@ -5,7 +5,7 @@ import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
-import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import { stopsWhenArchived, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
@@ -564,11 +564,14 @@ export function createAiService(backend: Backend): Service & {
         generatedTitle: summary.generatedTitle ?? null,
       })),
     list_unsent_ai_prompts: ({ root }) => threads.listUnsent(root),
-    set_ai_session_archived: ({ threadId, archived }) =>
-      change(threadId, view => {
-        view.archived = archived
-        if (archived) view.unreadBadge = null
-      }),
+    set_ai_session_archived({ threadId, archived }) {
+      const { details, view } = threads.get(threadId).record
+      if (archived && stopsWhenArchived(summarizeThread(view, details))) work.stop(threadId)
+      return change(threadId, now => {
+        now.archived = archived
+        if (archived) now.unreadBadge = null
+      })
+    },
     set_ai_session_pinned({ threadId, pinned }) {
       const { record } = threads.get(threadId)
       record.details.pinned = pinned

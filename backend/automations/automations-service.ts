@@ -154,7 +154,9 @@ export function createAutomationsService(
     for (const automation of live()) {
       const left = runs.endInterrupted(automation.id)
       const advice = 'Orvo ended while it ran. Start it again if it is still needed.'
-      if (left) tell(automation, left.executionId, 'was interrupted', advice)
+      // An automation that starts with Orvo, or was due while Orvo was closed, has started again already.
+      if (left && !known.isBusy(automation.id, left.triggerNodeId))
+        tell(automation, left.executionId, 'was interrupted', advice)
       if (!automation.enabled) continue
       for (const run of runs.list(automation.id, Infinity)) {
         const { error, executionId, heldChain, startedAtMs } = run
@@ -176,11 +178,16 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  /** Returns the folder of the thread or task that has triggered a run. Null for a completed task, as its work is in the project. */
+  /** Returns the folder of the thread or task that has triggered a run. Null for a task that was merged into the project. */
   async function findFolder({ task, thread }: Record<string, unknown>): Promise<string | null> {
     if (isPlainRecord(thread)) return around.work.folderOf(String(thread.threadId))
-    if (!isPlainRecord(task) || findTaskStatus(String(task.status))?.role === 'done') return null
-    return (await around.invoke('resolve_task_env', { taskId: String(task.id) })).cwd
+    if (!isPlainRecord(task)) return null
+    const taskId = String(task.id)
+    const { cwd } = await around.invoke('resolve_task_env', { taskId })
+    const found = await around.invoke('get_task', { taskId })
+    const made = found?.task.workflow.postCompletion
+    const isMerged = made?.action === 'migrateToProject' && made.outcome === 'succeeded'
+    return isMerged && findTaskStatus(String(task.status))?.role === 'done' ? null : cwd
   }
   /** Returns the worktree of the thread or task that has triggered a run. The run's steps work there, and not in the project's folder. */
   async function findWorktree(
@@ -412,8 +419,9 @@ export function createAutomationsService(
       },
       notify_automation_frontend_ready() {
         // The page also reports this when it was reloaded.
-        if (!triggers.isStarted) tellLeftovers()
+        const isFirst = !triggers.isStarted
         triggers.start()
+        if (isFirst) tellLeftovers()
         for (const listener of listeners) listener()
         return null
       },

@@ -2,7 +2,16 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -412,6 +421,20 @@ it('reports a failed step at once, and lets parallel steps finish', async () => 
   expect([result.status, told]).toEqual(['failed', ['“A” failed']])
 })
 
+it('refuses to work in a project whose folder is missing, instead of creating another one', async () => {
+  renameSync(join(folder, 'shop'), join(folder, 'moved'))
+  const result = await runThrough(
+    [
+      ['write', 'writeFileAction', { path: 'notes.md', content: 'x' }],
+      ['go', 'runShellCommandAction', { command: 'touch here' }],
+    ],
+    'start>write start>go',
+  )
+  expect(result.steps.map(({ status }) => status)).toEqual(['failed', 'failed'])
+  expect(result.error).toContain('is missing. Locate it')
+  expect(existsSync(join(folder, 'shop'))).toBe(false)
+})
+
 const manual = (steps: readonly Step[], edges: string) => {
   void runThrough(steps, edges).catch(() => {})
   return run('list_running_automation_executions', null)[0]!.executionId
@@ -464,6 +487,29 @@ it.each(['a crash', 'closing Orvo'])(
     await later.close!()
   },
 )
+
+it('tells of no interruption if the automation starts again together with Orvo', async () => {
+  vi.stubEnv('ORVO_LAUNCH', 'monday')
+  const serve = createAutomationNode('runShellCommandAction', { x: 0, y: 0 }, 'serve')
+  serve.data.command = 'sleep 300'
+  const nodes = [createAutomationNode('appStartTrigger', { x: 0, y: 0 }, 'start'), serve]
+  const edges = [{ id: 'e', source: 'start', sourceHandle: null, target: 'serve' }]
+  const graph = { nodes, edges, viewport: null }
+  run('add_automation', {
+    automation: { id: 'a', projectId: 'p', name: 'A', enabled: true, graph, updatedAt: '' },
+  })
+  const statuses = () =>
+    run('list_automation_debug_runs', { automationId: 'a', limit: 9 }).map(({ status }) => status)
+  run('notify_automation_frontend_ready', null)
+  expect(statuses()).toEqual(['running'])
+  await service.close!()
+  vi.stubEnv('ORVO_LAUNCH', 'tuesday')
+  service = createAutomationsService(backend, { invoke: () => Promise.resolve([]), runShell } as never)
+  run('notify_automation_frontend_ready', null)
+  vi.unstubAllEnvs()
+  expect(statuses()).toEqual(['running', 'canceled'])
+  expect(run('list_automation_notifications', null)).toEqual([])
+})
 
 it("keeps one notification for each text, and a failure's until the automation succeeds again", async () => {
   const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)

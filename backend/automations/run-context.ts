@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/node-catalog.ts'
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
@@ -18,6 +19,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend } from '../service.ts'
 import type { Worktree } from './automation-run.ts'
+import { requireFolderOf } from '../workspace/project-folder.ts'
 import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
 import type { ShellRequest, ShellResult } from './shell.ts'
 
@@ -203,7 +205,17 @@ export function projectOf(context: NodeContext<'projectId'>): Project {
   if (!project) throw new Error('The project of this step is no longer known.')
   return project
 }
-export const folderOf = (context: NodeContext<'projectId'>): string => context.folderOf(projectOf(context))
+/**
+ * Returns the folder in which the step works. Throws if it is missing: a step that writes a file would create it again, and the
+ * steps after it would work there.
+ */
+export async function folderOf(context: NodeContext<'projectId'>): Promise<string> {
+  const project = projectOf(context)
+  const folder = context.folderOf(project)
+  if (folder === project.path) await requireFolderOf(context.backend.database.documents, project)
+  else if (!existsSync(folder)) throw new Error(`The worktree ${folder} no longer exists.`)
+  return folder
+}
 /** Thrown by a step that the person has stopped. That doesn't count as a failure. The message says if its program may still run. */
 export class StepStopped extends Error {}
 /** Result of a step, and the name of the output at which the run continues. */

@@ -32,6 +32,19 @@ it('queues starts beyond the limit, and stops an automation that starts itself i
   expect(refused).toEqual([expect.stringContaining('100 times within a minute')])
 })
 
+it('tells of automations that still wait when Orvo is closed', () => {
+  const refused: string[] = []
+  const line = new StartLine(
+    () => 20,
+    () => {},
+    ({ automation }, reason) => refused.push(`${automation.id}: ${reason}`),
+    () => {},
+  )
+  line.add(startOf('backup'))
+  line.close()
+  expect(refused).toEqual(['backup: Orvo ended before this could begin.'])
+})
+
 it('reports the number of dropped starts after the others have begun', () => {
   vi.useFakeTimers()
   const running: string[] = []

@@ -111,7 +111,7 @@ export class StartLine {
     this.leftOut.delete(automationId)
   }
   close(): void {
-    this.waiting.length = 0
+    for (const start of this.waiting.splice(0)) this.refuse(start, 'Orvo ended before this could begin.')
     clearTimeout(this.telling)
     for (const { timer } of this.leftOut.values()) clearTimeout(timer ?? undefined)
   }

@@ -229,3 +229,37 @@ it('lets an automation react to a thread, but not to its own prompts', () => {
   finishTurn({ lastTurnSteered: true })
   expect(names()).toHaveLength(3)
 })
+
+it('starts an automation once for each request of an agent, also if Orvo is restarted before the answer', () => {
+  automations = [startedBy('aiThreadTrigger', 'notifies', { event: 'needsInput', pending: 'permission' })]
+  const ask = (runtimeSessionKey: string | null, ...keys: string[]) => {
+    const pending = keys.map(key => ({ kind: 'permission', key }))
+    const summary = {
+      threadId: 't',
+      cwd: '/p',
+      projectRootPath: null,
+      pending,
+      busy: true,
+      runtimeSessionKey,
+    }
+    listeners.get('ai-thread-summary:changed')!({ summary })
+    return fired.length
+  }
+  open('a')
+  expect([ask('s', 'one'), ask('s', 'one', 'two'), ask('s', 'two'), ask('s', 'three')]).toEqual([1, 2, 2, 3])
+  open('b')
+  expect([ask(null, 'three'), ask('s', 'three'), ask('s', 'four')]).toEqual([3, 3, 4])
+})
+
+it('starts nothing because closing Orvo ends a script', () => {
+  automations = [startedBy('scriptStatusTrigger', 'mends', { scriptId: 's', status: 'stopped' })]
+  const triggers = open('a')
+  const stop = (displayStatus: string) =>
+    listeners.get('pane-status:changed')!({ status: { key: 'script:s', displayStatus } })
+  stop('stopped')
+  expect(names()).toEqual(['mends'])
+  stop('running')
+  triggers.close()
+  stop('stopped')
+  expect(names()).toEqual(['mends'])
+})

@@ -61,7 +61,8 @@ export class Triggers {
   private repeatedUntil = 0
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
-  private readonly waiting = new Map<string, string>()
+  /** The keys of the requests with which each thread waits for the person. */
+  private readonly waiting = new Map<string, readonly string[]>()
 
   constructor(
     private readonly backend: Backend,
@@ -106,6 +107,7 @@ export class Triggers {
   }
   close(): void {
     clearTimeout(this.timer)
+    this.isStarted = false
   }
 
   /** Starts all automations that an event concerns. Returns false if there are none. */
@@ -115,6 +117,8 @@ export class Triggers {
     // All automations that are started by the same event belong to the same chain.
     chain = newChain(),
   ): boolean {
+    // Closing Orvo ends scripts and agents, and nothing may start because of that.
+    if (!this.isStarted) return false
     const enabled = this.known.automations().filter(automation => automation.enabled)
     const starts = enabled.flatMap(automation =>
       automation.graph.nodes.flatMap(trigger => {
@@ -203,13 +207,15 @@ export class Triggers {
     const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
     const wasBusy = this.busy.get(threadId) ?? false
     this.busy.set(threadId, busy)
-    const asked = pending.map(({ kind }) => kind).join()
-    const isNew = asked !== '' && asked !== this.waiting.get(threadId)
-    this.waiting.set(threadId, asked)
+    const keys = pending.map(({ key }) => key)
+    // If no agent runs when a thread is first seen, its requests are from before Orvo was started, and were dealt with then.
+    const known = this.waiting.get(threadId) ?? (summary.runtimeSessionKey ? [] : keys)
+    const asked = pending.filter(({ key }) => !known.includes(key))
+    this.waiting.set(threadId, keys)
     const isDone = !error && status !== 'error' && !summary.lastTurnStopped
     const hasEnded = wasBusy && !busy && !summary.lastTurnSteered
     const ended = hasEnded ? (isDone ? 'turnFinished' : 'turnFailed') : null
-    if (!project || (!ended && !isNew)) return
+    if (!project || (!ended && !asked.length)) return
     // Threads that belong to an automation start no others. An automation could otherwise start itself again for ever, or two
     // could start each other.
     if (threadId.startsWith('automation-')) return
@@ -220,8 +226,7 @@ export class Triggers {
       ({ data }, automation) => {
         if (automation.projectId !== project.id || prompters.includes(automation.id)) return null
         if (data.event !== 'needsInput') return data.event === ended ? { thread } : null
-        const isWanted = data.pending === 'any' || pending.some(({ kind }) => kind === data.pending)
-        return isNew && isWanted ? { thread } : null
+        return asked.some(({ kind }) => data.pending === 'any' || data.pending === kind) ? { thread } : null
       },
       this.known.chainOf(threadId),
     )

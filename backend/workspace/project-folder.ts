@@ -26,11 +26,15 @@ export async function hasFolder(documents: Documents, { id, path }: Project): Pr
   }
   return repository !== null || seen === undefined || seen === folder.ino
 }
-/** Throws if a path is that of a project whose folder is missing, before anything is written to a folder that only looks like it. */
+/** Throws if a project's folder is missing, before anything is written to a folder that only looks like it. */
+export async function requireFolderOf(documents: Documents, project: Project): Promise<void> {
+  if (!(await hasFolder(documents, project)))
+    throw new Error(`The folder ${project.path} is missing. Locate it, or remove the project.`)
+}
+/** Does the same if a path is that of a project. */
 export async function requireProjectFolder(documents: Documents, path: string): Promise<void> {
   const project = listProjects(documents).find(known => known.path === path)
-  if (project && !(await hasFolder(documents, project)))
-    throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
+  if (project) await requireFolderOf(documents, project)
 }
 /** Accepts the project's current folder, even without a repository, because the person has chosen it. */
 export const acceptFolder = (documents: Documents, projectId: string): void =>

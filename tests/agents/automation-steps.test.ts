@@ -106,6 +106,14 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('a run ends when the person archives the thread whose agent waits for them', async () => {
+  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
+  const { threadId } = (await asked(run)).view!
+  await backend.invoke('set_ai_session_archived', { threadId, archived: true })
+  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ status: 'canceled' }] })
+  const [thread] = await backend.invoke('list_ai_thread_summaries', null)
+  expect([thread, published()]).toMatchObject([{ archived: true, busy: false, pending: [] }, 'Makefile'])
+})
 test('nothing is published while an agent works for which the run doesn’t wait', async () => {
   const run = await ended(await start(['runAiPromptAction', agent], ...publish))
   expect([run.status, run.error, published()]).toEqual([
@@ -162,11 +170,13 @@ test('an automation that a thread or task in a worktree has triggered works in t
     existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
   await expect.poll(places).toBe(`${cwd}\n`)
 
-  const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
-  Object.assign(moved.data, { from: 'implementing' })
-  const taskGraph = graphOf(moved, ['runShellCommandAction', { command: 'pwd > moved.txt' }])
-  const other = { id: 'b', projectId, name: 'Test', enabled: true, graph: taskGraph, updatedAt: '' }
-  await backend.invoke('add_automation', { automation: other })
+  for (const [id, change] of Object.entries({ moved: { from: 'implementing' }, done: { to: 'done' } })) {
+    const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
+    Object.assign(moved.data, change)
+    const taskGraph = graphOf(moved, ['runShellCommandAction', { command: `pwd > ${id}.txt` }])
+    const other = { id, projectId, name: 'Test', enabled: true, graph: taskGraph, updatedAt: '' }
+    await backend.invoke('add_automation', { automation: other })
+  }
   const step = { projectId, step: 'implementation', size: 'm' } as const
   const { automation: own } = await backend.invoke('customize_task_workflow', step)
   const trigger = own.graph.nodes.find(({ type }) => type === 'taskWorkflowTrigger')!
@@ -185,7 +195,12 @@ test('an automation that a thread or task in a worktree has triggered works in t
     (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
   await expect.poll(findFolder).toBeTruthy()
   const worktree = (await findFolder())!
-  for (const name of ['where.txt', 'moved.txt']) {
+  for (const name of ['where.txt', 'moved.txt', 'done.txt']) {
+    // This merges nothing into the project, so the task's work is still in the worktree.
+    if (name === 'done.txt') {
+      const place = { beforeTaskId: null, afterTaskId: null }
+      await backend.invoke('move_task', { taskId, status: 'done', ...place, cancelRunningStep: true })
+    }
     await expect.poll(() => existsSync(join(worktree, name))).toBe(true)
     expect(existsSync(join(project, name))).toBe(false)
   }
@@ -233,6 +248,25 @@ test('“Stop run” ends only the run’s own commit, even while that still wai
   await committed
   expect([git(project, 'log', '--format=%s'), git(project, 'status', '--short')]).toEqual([
     'Mine\nBegin',
+    '?? draft.txt',
+  ])
+})
+
+test('“Commit” leaves the person’s files alone while they are in the middle of a rebase', async () => {
+  git(project, 'commit', '--quiet', '--allow-empty', '--message=More')
+  git(
+    project,
+    '-c',
+    'sequence.editor=sed -i.old 1s/pick/edit/',
+    'rebase',
+    '--interactive',
+    '--keep-empty',
+    'HEAD~1',
+  )
+  const run = await ended(await start(['gitOperationAction', { message: 'Notes' }]))
+  expect([run.status, run.error]).toEqual(['failed', expect.stringContaining('no branch is checked out')])
+  expect([git(project, 'log', '--format=%s'), git(project, 'status', '--short')]).toEqual([
+    'More\nBegin',
     '?? draft.txt',
   ])
 })

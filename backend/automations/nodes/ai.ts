@@ -110,7 +110,7 @@ function titleOf({ data }: { data: { label: string } }, prompt: string): string 
 
 const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, signal, work } = context
-  const [project, folder] = [projectOf(context), folderOf(context)]
+  const [project, folder] = [projectOf(context), await folderOf(context)]
   // The beginning of the id decides which tools the agent gets. Agents of a task's step need those for handing in results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
@@ -197,7 +197,7 @@ const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => 
     agentId,
     model: text('model'),
     effort: text('effort'),
-    cwd: folderOf(context),
+    cwd: await folderOf(context),
     prompt: filledProse(context, 'prompt'),
     schema,
     signal: context.signal,

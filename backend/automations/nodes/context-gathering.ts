@@ -34,7 +34,7 @@ const readShellOutput: Steps['readShellOutputAction'] = async context => {
 const readGitDiff: Steps['readGitDiffAction'] = async context => {
   const sides = SIDES[fieldText(context, 'mode')] ?? SIDES.all!
   // Uses `gitClient`, because git alone would run programs that the repository's settings name.
-  return keep(context, await gitClient.run('readPatch', { cwd: folderOf(context), sides }))
+  return keep(context, await gitClient.run('readPatch', { cwd: await folderOf(context), sides }))
 }
 
 const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
@@ -52,16 +52,16 @@ const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
 const MAX_READ = 50 * 1024 * 1024
 
 /** Returns the full path of a file in the folder where the step works. Throws if the file is outside of that folder. */
-function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
+async function fileOfProject(context: NodeContext<'path' | 'projectId'>): Promise<string> {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
-  const path = resolveInside(folderOf(context), name)
+  const path = resolveInside(await folderOf(context), name)
   if (path === null) throw new Error(`${name} lies outside the project.`)
   return path
 }
 
 const readFile: Steps['readFileAction'] = async context => {
-  const path = fileOfProject(context)
+  const path = await fileOfProject(context)
   const { file, size } = await openPlainFile(path)
   try {
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
@@ -84,7 +84,7 @@ const readFile: Steps['readFileAction'] = async context => {
   }
 }
 const writeNode: Steps['writeFileAction'] = async context => {
-  const path = fileOfProject(context)
+  const path = await fileOfProject(context)
   const content = filledText(context, 'content')
   const { createParentDirs, mode } = context.node.data
   const missing = mode === 'overwrite' && context.partlyRead.get(toRealPath(path))

@@ -23,6 +23,9 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   const stagesAll = node.data.autoStageAll !== false
   const before = await invoke('get_git_worktree', { cwd })
   signal.throwIfAborted()
+  // The person may be in the middle of a rebase, which would take the commit with it. Otherwise, the next checkout would lose it.
+  if (before?.summary.detached && before.staged.length + before.unstaged.length)
+    throw new Error('Nothing was committed, because no branch is checked out.')
   const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
   // "Stage all" leaves out nested repositories and files in conflict. Only a conflict has to fail the step, because somebody has to
   // resolve it.
@@ -70,8 +73,9 @@ export const gitOperation: GitOperation = async context => {
   const { signal } = ending
   context.onKill(() => ending.abort(new KnownError('It was stopped.', 'stopped')))
   try {
+    const cwd = await folderOf(context)
     signal.throwIfAborted()
-    return await remoteStop.run(signal, () => run({ ...context, signal }, folderOf(context)))
+    return await remoteStop.run(signal, () => run({ ...context, signal }, cwd))
   } catch (error) {
     if (reasonOf(error) !== 'stopped') throw error
     const isPush = ['push', 'sync'].includes(String(context.node.data.operation))

@@ -35,7 +35,7 @@ export async function runCommand(
   timeoutMs: number | null = null,
 ): Promise<ShellResult> {
   const { environment, onKill, runShell, signal } = context
-  const cwd = folderOf(context)
+  const cwd = await folderOf(context)
   const result = await withShortCommand(filled, ({ command, env }) =>
     runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart: onKill }),
   )

@@ -42,7 +42,7 @@ const open: Steps['openAction'] = async context => {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
   const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
-  await invoke('open_path', { path: resolve(folderOf(context), path) })
+  await invoke('open_path', { path: resolve(await folderOf(context), path) })
 }
 const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {
   const { commandId } = context.node.data
@@ -60,7 +60,7 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
     return { output }
   }
   const { label } = context.node.data
-  const request = { name: label, cwd: folderOf(context), focus: context.focus }
+  const request = { name: label, cwd: await folderOf(context), focus: context.focus }
   const opened: { key?: string } = {}
   const exitCode = await withShortCommand(filled, short =>
     waitForSession(context, async () => {
