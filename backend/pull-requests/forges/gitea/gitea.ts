@@ -57,7 +57,14 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({ origin, base: `${web}/api/v1`, headers: { Authorization: `token ${token}` } })
   const readRepo = (repo: string) => http.ask<RepositoryRecord>(`/repos/${repo}`)
-  const readPull = (repo: string, number: number) => http.ask<PullRecord>(`/repos/${repo}/pulls/${number}`)
+  async function readPull(repo: string, number: number): Promise<PullRecord> {
+    const path = `/repos/${repo}/pulls/${number}`
+    const pull = await http.ask<PullRecord>(path)
+    if (!pull.merged) return pull
+    // After a merge, `head` names the branch's newest commit, which may be later work. That would count as merged, too.
+    const [last] = await http.ask<CommitRecord[]>(`${path}/commits?limit=1`)
+    return { ...pull, head: { ...pull.head, sha: last?.sha ?? pull.merge_base } }
+  }
   const readReviews = (repo: string, number: number) =>
     http.askPages<ReviewRecord>(`/repos/${repo}/pulls/${number}/reviews?limit=${PAGE}`, 500)
   const readStatuses = async (repo: string, sha: string) =>
