@@ -90,6 +90,12 @@ function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: 
   return error
 }
 
+function asMerged({ value, ...kept }: Kept<PullRequestFacts>): Kept<PullRequestFacts> {
+  const { detail } = value
+  const summary = { ...detail.summary, state: 'closed' as const, merged: true }
+  return { ...kept, value: { ...value, detail: { ...detail, summary } } }
+}
+
 export class PullChanges {
   private readonly last = new Map<string, Promise<unknown>>()
 
@@ -154,8 +160,10 @@ export class PullChanges {
         if (change.request.deleteBranch) result = { headBranchDeleteError: error.message }
       }
       const told = this.refresh(place, number, change).catch(() => {})
+      const isMerged = change.kind === 'merge' && !result.isQueued
       // The change is made. That the forge can't be read just now is no error.
-      const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
+      const known = isMerged ? asMerged(before) : before
+      const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => known)
       if (SHOWN_BY_PARTS.has(change.kind)) await told
       return { ...result, pullRequest: this.reader.toDetail(place, after) }
     })

@@ -130,6 +130,8 @@ export interface ChangeResult {
   reactions?: ReactionSummary
   /** Why the branch couldn't be deleted after the merge. Undefined if it was deleted or was to stay. */
   headBranchDeleteError?: string
+  /** Set if a merge was only added to the merge queue. */
+  isQueued?: boolean
 }
 
 export interface WantedLists {

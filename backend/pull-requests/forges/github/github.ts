@@ -316,7 +316,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     if (pull.isMergeQueueEnabled) {
       const input = { pullRequestId: pull.id, expectedHeadOid: request.headSha }
       await change(questions.MUTATIONS.enqueue, input)
-      return {}
+      return { isQueued: true }
     }
     const { method, commitTitle, commitMessage, headSha } = request
     const texts = method !== 'rebase' && {
