@@ -181,6 +181,16 @@ export interface Forge {
 }
 
 /**
+ * Tells if a pull request comes from the repository `wanted`. `from` is null if its fork was deleted. The name of the target
+ * repository itself isn't compared, because a remote may still have a former one.
+ */
+export const comesFrom = (
+  { from, isFork }: { from: string | null | undefined; isFork: boolean | undefined },
+  wanted: string,
+  target: string,
+): boolean => (isFork ? from : target)?.toLowerCase() === wanted.toLowerCase()
+
+/**
  * Turns an id into a number, unless it is too large to be exact. The page compares ids, and gets some of them from attributes, as
  * text.
  */

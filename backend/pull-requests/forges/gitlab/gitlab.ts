@@ -133,8 +133,12 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     }
     const readOne = async ({ repoFullName, filters }: WantedLists): Promise<Lists> => {
       const lists: Lists = {}
+      // The project may have been renamed since the remote was added.
+      const { path_with_namespace: present } = await readProject(repoFullName).catch(() => ({
+        path_with_namespace: repoFullName,
+      }))
       const isHere = ({ repoFullName: name }: { repoFullName: string }) =>
-        name.toLowerCase() === repoFullName.toLowerCase()
+        name.toLowerCase() === present.toLowerCase()
       for (const filter of filters)
         lists[filter] =
           filter === 'allOpen'
