@@ -80,7 +80,7 @@ describe('reading', () => {
     const status = await backend.invoke('get_git_branch_pr_status', ofBranch)
     known.fullName = 'acme/busy'
     expect(list!.pullRequests).toHaveLength(3)
-    expect(status!.pullRequest).toMatchObject({ headRef: 'small' })
+    expect(status!.pullRequest).toMatchObject({ headRef: 'small', repoFullName: 'acme/busy' })
   })
 
   test('a pull request with all its parts', async () => {
