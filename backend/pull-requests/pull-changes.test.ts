@@ -1,27 +1,28 @@
 import { expect, test } from 'vitest'
 import { PullChanges } from './pull-changes.ts'
 
+const before = { value: { detail: { summary: { number: 1, state: 'open', merged: false } } } }
+const silence = () => Promise.reject(new Error('offline'))
+
 test.each([
-  { result: {}, merged: true },
-  { result: { isQueued: true }, merged: false },
+  { name: 'nothing more', read: silence, result: {}, merged: true },
+  { name: 'the state from before', read: () => Promise.resolve(before), result: {}, merged: true },
+  { name: 'nothing more', read: silence, result: { isQueued: true }, merged: false },
 ])(
-  'if the forge answers a merge with $result and then nothing more, merged is $merged',
-  async ({ result, merged }) => {
-    const detail = { summary: { number: 1, state: 'open', merged: false } }
-    const silence = () => Promise.reject(new Error('offline'))
+  'if a forge answers a merge with $result and then $name, merged is $merged',
+  async ({ read, result, merged }) => {
     const reader = {
       findPull: () => ({ repo: {}, forge: { change: () => result } }),
-      facts: () => ({ value: { detail } }),
-      factsAnew: silence,
+      facts: () => before,
+      factsAnew: read,
       refreshParts: silence,
-      toDetail: (_: object, { value }: { value: { detail: object } }) => value.detail,
+      toDetail: (_: object, { value }: typeof before) => value.detail,
     }
-    const request = { method: 'merge', commitTitle: '', commitMessage: '', headSha: 'a' } as const
+    const texts = { commitTitle: '', commitMessage: '' }
+    const request = { ...texts, method: 'merge', headSha: 'a', deleteBranch: false } as const
     const of = { cwd: '/', repoFullName: 'acme/app', number: 1 }
-    const { pullRequest } = await new PullChanges(reader as never, {} as never).apply(of, {
-      kind: 'merge',
-      request: { ...request, deleteBranch: false },
-    })
+    const changes = new PullChanges(reader as never, {} as never)
+    const { pullRequest } = await changes.apply(of, { kind: 'merge', request })
     expect(pullRequest.summary.merged).toBe(merged)
   },
 )

@@ -90,6 +90,7 @@ function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: 
   return error
 }
 
+/** Marks a pull request as merged. The forge has said so, but may still give the state from before. */
 function asMerged({ value, ...kept }: Kept<PullRequestFacts>): Kept<PullRequestFacts> {
   const { detail } = value
   const summary = { ...detail.summary, state: 'closed' as const, merged: true }
@@ -160,10 +161,9 @@ export class PullChanges {
         if (change.request.deleteBranch) result = { headBranchDeleteError: error.message }
       }
       const told = this.refresh(place, number, change).catch(() => {})
-      const isMerged = change.kind === 'merge' && !result.isQueued
       // The change is made. That the forge can't be read just now is no error.
-      const known = isMerged ? asMerged(before) : before
-      const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => known)
+      const read: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
+      const after = change.kind === 'merge' && !result.isQueued ? asMerged(read) : read
       if (SHOWN_BY_PARTS.has(change.kind)) await told
       return { ...result, pullRequest: this.reader.toDetail(place, after) }
     })
