@@ -242,7 +242,9 @@ export class Poller {
     const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) => {
       // A pull request that was merged is missing in the new list.
       const isOwn = [...(before?.own ?? []), ...own].some(({ number }) => number === pullRequest.number)
-      this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest, isOwn })
+      // After a repository was renamed, the forge tells its new name. Everything else knows it by the remote's.
+      const named = { ...pullRequest, repoFullName: place.repo.repoFullName }
+      this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest: named, isOwn })
     }
     const isReviewAwaited = this.awaits('reviewSubmitted', projectId)
     const news = isSameRepo ? await this.findEvents(place, before.own, own, tell, isReviewAwaited) : []

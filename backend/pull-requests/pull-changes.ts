@@ -90,6 +90,13 @@ function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: 
   return error
 }
 
+/** Marks a pull request as merged. The forge has said so, but may still give the state from before. */
+function asMerged({ value, ...kept }: Kept<PullRequestFacts>): Kept<PullRequestFacts> {
+  const { detail } = value
+  const summary = { ...detail.summary, state: 'closed' as const, merged: true }
+  return { ...kept, value: { ...value, detail: { ...detail, summary } } }
+}
+
 export class PullChanges {
   private readonly last = new Map<string, Promise<unknown>>()
 
@@ -155,7 +162,8 @@ export class PullChanges {
       }
       const told = this.refresh(place, number, change).catch(() => {})
       // The change is made. That the forge can't be read just now is no error.
-      const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
+      const read: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
+      const after = change.kind === 'merge' && !result.isQueued ? asMerged(read) : read
       if (SHOWN_BY_PARTS.has(change.kind)) await told
       return { ...result, pullRequest: this.reader.toDetail(place, after) }
     })

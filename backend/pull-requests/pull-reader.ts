@@ -385,7 +385,8 @@ export class PullReader {
       instance,
       repoFullName,
       branch,
-      pullRequest: value,
+      // After a rename, the forge tells the new name. The page could open nothing by it.
+      pullRequest: value && { ...value, repoFullName },
       fetchedAtMs,
     })
     const kept = await this.read({

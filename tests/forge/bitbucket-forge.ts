@@ -49,6 +49,9 @@ export class BitbucketForge extends ForgeServer {
   readonly git: BareRepository
   readonly pulls: BitbucketPull[] = []
 
+  /** While set, a merge is only begun, and this is told of its state. */
+  mergeTask: object | undefined
+
   constructor(
     root: string,
     readonly fullName: string,
@@ -241,6 +244,9 @@ export class BitbucketForge extends ForgeServer {
       return send(200, { values: [{ key: 'test', state: 'SUCCESSFUL' }] })
     const [, id, rest = ''] = /\/pullrequests\/(\d+)(.*)$/.exec(path) ?? []
     const pull = this.pulls.find(known => known.id === Number(id))
+    if (this.mergeTask && rest === '/merge')
+      return void response.writeHead(202, { Location: `${url.pathname}/task-status/1` }).end()
+    if (rest === '/merge/task-status/1') return send(200, this.mergeTask)
     try {
       const answer = pull && (await this.answerPull(pull, `${method} ${rest}`, viewer, body))
       if (!answer) this.faults.push(`Bitbucket has no ${method} ${path} that is played here`)

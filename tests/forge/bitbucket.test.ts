@@ -109,10 +109,11 @@ test('a review, a reply, resolving a thread, and a real merge', async () => {
 
   const detail = (await backend.invoke('get_pull_request', fresh()))!
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
-  const merged = await backend.invoke('merge_pull_request', {
-    ...of,
-    request: { ...request, headSha: detail.headSha },
-  })
+  const merge = { ...of, request: { ...request, headSha: detail.headSha } }
+  forge.mergeTask = { type: 'error', error: { message: 'A merge check failed' } }
+  await expect(backend.invoke('merge_pull_request', merge)).rejects.toThrow('A merge check failed')
+  forge.mergeTask = undefined
+  const merged = await backend.invoke('merge_pull_request', merge)
   expect(merged.pullRequest.summary).toMatchObject({ merged: true, reviewDecision: 'approved' })
   expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
   expect((await backend.invoke('get_pull_request_actions', of))!.canReopen).toBe(false)

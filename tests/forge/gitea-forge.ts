@@ -139,6 +139,8 @@ export class GiteaForge extends ForgeServer {
     }
     const isDraft = /^wip:/i.test(pull.title)
     const isClean = pull.state === 'open' && (await git.mergedTree(baseSha, pull.sha)) !== null
+    // The forge names the branch's newest commit here, even if it was pushed after the merge.
+    const tip = (await git.shaOf(`refs/heads/${pull.head}`)) ?? pull.sha
     const files = await git.files(pull.mergeBase!, pull.sha)
     const sum = (key: 'additions' | 'deletions') => files.reduce((total, file) => total + file[key], 0)
     return {
@@ -157,7 +159,7 @@ export class GiteaForge extends ForgeServer {
       labels: LABELS.filter(({ id }) => pull.labels.includes(id)),
       assignees: pull.assignees.map(this.user),
       requested_reviewers: pull.reviewers.map(this.user),
-      head: { ref: pull.head, sha: pull.sha, repo: this.repository() },
+      head: { ref: pull.head, sha: tip, repo: this.repository() },
       base: { ref: pull.base, sha: baseSha, repo: this.repository() },
       created_at: '2026-01-01T00:00:00Z',
       updated_at: pull.updatedAt,

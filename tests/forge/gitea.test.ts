@@ -121,3 +121,20 @@ test('changes to a pull request, then a real merge', async () => {
   expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
   expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
 })
+
+test('what is pushed to a branch after its merge counts as unmerged', async () => {
+  const { cwd } = of
+  const small = await forge.openPull({ title: 'Fifty', head: 'small', author: 'ann' })
+  const request = { method: 'squash', commitTitle: 'Fifty', commitMessage: '', deleteBranch: false } as const
+  const named = { ...fresh(), number: small.number }
+  await backend.invoke('merge_pull_request', { ...named, request: { ...request, headSha: small.sha } })
+  sample.git('app', 'switch', '--quiet', 'small')
+  sample.write('app', 'later.txt', 'later')
+  const headSha = sample.commit('app', 'Go on')
+  await backend.invoke('push_git_repository', { cwd, limit: 1 })
+  expect((await backend.invoke('get_pull_request', named))!.headSha).toBe(small.sha)
+  const work = { cwd, targetBranch: 'main', worktreePath: cwd }
+  const isLeft = (sha: string) => backend.invoke('has_unmerged_git_work', { ...work, headSha: sha })
+  await expect.poll(() => isLeft(small.sha)).toBe(false)
+  expect(await isLeft(headSha)).toBe(true)
+})

@@ -70,6 +70,19 @@ describe('reading', () => {
     seeded.forge.repositories.set('acme/busy', known)
   })
 
+  test('pull requests are found after their repository was renamed, though the remote has its former name', async () => {
+    const { busy: cwd, forge } = seeded
+    const known = forge.repositories.get('acme/busy')!
+    known.fullName = 'new-acme/busy'
+    const wanted = { cwd, filter: 'allOpen' as const, forceRefresh: true }
+    const list = await backend.invoke('list_pull_requests', wanted)
+    const ofBranch = { cwd, branch: 'small', forceRefresh: true }
+    const status = await backend.invoke('get_git_branch_pr_status', ofBranch)
+    known.fullName = 'acme/busy'
+    expect(list!.pullRequests).toHaveLength(3)
+    expect(status!.pullRequest).toMatchObject({ headRef: 'small', repoFullName: 'acme/busy' })
+  })
+
   test('a pull request with all its parts', async () => {
     const detail = (await backend.invoke('get_pull_request', fresh()))!
     expect(detail).toMatchObject({

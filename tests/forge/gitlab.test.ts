@@ -50,6 +50,19 @@ test("a server below a path is found by any page's address, and an account by it
   await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
 })
 
+test("another fork's merge request isn't taken for that of a branch with the same name", async () => {
+  const read = async () => {
+    const wanted = { cwd: of.cwd, branch: 'feature', forceRefresh: true }
+    return (await backend.invoke('get_git_branch_pr_status', wanted))!.pullRequest?.number
+  }
+  expect(await read()).toBe(1)
+  sample.git('app', 'remote', 'add', 'lost', `${forge.base}/bob/lost.git`)
+  sample.git('app', 'config', 'branch.feature.pushRemote', 'lost')
+  expect(await read()).toBeUndefined()
+  sample.git('app', 'config', '--unset', 'branch.feature.pushRemote')
+  sample.git('app', 'remote', 'remove', 'lost')
+})
+
 test('a merge request with its parts, in the terms of its forge', async () => {
   expect(await backend.invoke('resolve_forge_repo', of)).toMatchObject({
     forge: 'gitlab',

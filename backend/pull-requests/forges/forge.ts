@@ -130,6 +130,8 @@ export interface ChangeResult {
   reactions?: ReactionSummary
   /** Why the branch couldn't be deleted after the merge. Undefined if it was deleted or was to stay. */
   headBranchDeleteError?: string
+  /** Set if a merge was only added to the merge queue. */
+  isQueued?: boolean
 }
 
 export interface WantedLists {
@@ -177,6 +179,16 @@ export interface Forge {
   /** Uploads a file for a comment. Returns the Markdown text that shows it. */
   upload?(repoFullName: string, file: { name: string; contentType: string; data: Buffer }): Promise<string>
 }
+
+/**
+ * Tells if a pull request comes from the repository `wanted`. `from` is null if its fork was deleted. The name of the target
+ * repository itself isn't compared, because a remote may still have a former one.
+ */
+export const comesFrom = (
+  { from, isFork }: { from: string | null | undefined; isFork: boolean | undefined },
+  wanted: string,
+  target: string,
+): boolean => (isFork ? from : target)?.toLowerCase() === wanted.toLowerCase()
 
 /**
  * Turns an id into a number, unless it is too large to be exact. The page compares ids, and gets some of them from attributes, as

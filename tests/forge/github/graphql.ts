@@ -433,7 +433,9 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
   function search({ query, ...given }: PageArguments & { query: string }, { viewer }: Context) {
     const word = (name: string) =>
       new RegExp(`(?:^|\\s)${name}:(\\S+)`).exec(query)?.[1]?.replace('@me', viewer)
-    const repo = forge.repositories.get(word('repo')?.toLowerCase() ?? '')
+    // Unlike everything else, a search doesn't find a repository by its former name.
+    const isWanted = ({ fullName }: Repository) => fullName.toLowerCase() === word('repo')?.toLowerCase()
+    const repo = [...forge.repositories.values()].find(isWanted)
     if (!repo) return connection([], given)
     const fits = (pull: Pull) =>
       (!/is:open/.test(query) || pull.state === 'open') &&

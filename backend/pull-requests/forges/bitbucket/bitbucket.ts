@@ -17,7 +17,7 @@ import {
   toTimeOrNull,
   type WantedLists,
 } from '../forge.ts'
-import { ForgeError, ForgeHttp, webBase } from '../http.ts'
+import { ForgeError, ForgeHttp, refusalText, webBase } from '../http.ts'
 import {
   nameOf,
   pictureOf,
@@ -181,8 +181,11 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     if (!task) return
     for (let look = 0; look < MERGE_LOOKS; look++) {
       await new Promise(done => setTimeout(done, MERGE_LOOK_MS))
-      const { task_status: status } = await http.ask<{ task_status?: string }>(task)
-      if (status !== 'PENDING') return
+      const answer = await http.ask<{ task_status?: string }>(task)
+      if (answer.task_status === 'SUCCESS') return
+      // A failed merge has no status, but an error, which may come with the HTTP status of a success.
+      if (answer.task_status !== 'PENDING')
+        throw new ForgeError('failed', refusalText(answer) || 'Bitbucket could not merge it.')
     }
     throw new ForgeError('failed', 'Bitbucket is still merging it. Refresh in a moment.')
   }

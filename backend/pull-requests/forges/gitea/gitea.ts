@@ -12,7 +12,7 @@ import type {
   PullRequestFacts,
   WantedLists,
 } from '../forge.ts'
-import { requireSeen, toTime, toTimeOrNull } from '../forge.ts'
+import { comesFrom, requireSeen, toTime, toTimeOrNull } from '../forge.ts'
 import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
 import {
   readAwaited,
@@ -57,7 +57,14 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({ origin, base: `${web}/api/v1`, headers: { Authorization: `token ${token}` } })
   const readRepo = (repo: string) => http.ask<RepositoryRecord>(`/repos/${repo}`)
-  const readPull = (repo: string, number: number) => http.ask<PullRecord>(`/repos/${repo}/pulls/${number}`)
+  async function readPull(repo: string, number: number): Promise<PullRecord> {
+    const path = `/repos/${repo}/pulls/${number}`
+    const pull = await http.ask<PullRecord>(path)
+    if (!pull.merged) return pull
+    // After a merge, `head` names the branch's newest commit, which may be later work. That would count as merged, too.
+    const [last] = await http.ask<CommitRecord[]>(`${path}/commits?limit=1`)
+    return { ...pull, head: { ...pull.head, sha: last?.sha ?? pull.merge_base } }
+  }
   const readReviews = (repo: string, number: number) =>
     http.askPages<ReviewRecord>(`/repos/${repo}/pulls/${number}/reviews?limit=${PAGE}`, 500)
   const readStatuses = async (repo: string, sha: string) =>
@@ -104,8 +111,12 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         if (all && filter !== 'reviewRequested' && (filter === 'allOpen' || all.length < most))
           lists[filter] = toList(all.filter(fits[filter]))
         else if (filter !== 'allOpen') {
+          // The repository may have been renamed since the remote was added.
+          const { full_name: present } = await readRepo(repoFullName).catch(() => ({
+            full_name: repoFullName,
+          }))
           const isHere = ({ repository }: PullRecord) =>
-            repository?.full_name?.toLowerCase() === repoFullName.toLowerCase()
+            repository?.full_name?.toLowerCase() === present.toLowerCase()
           const found = (await search(filter)).filter(isHere)
           // Uses the records of the repository's list where possible, because those of a search have fewer fields.
           lists[filter] = toList(found.map(one => all?.find(({ number }) => number === one.number) ?? one))
@@ -433,9 +444,13 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
       // The API can't search by branch, so the latest hundred pull requests are read. They most likely include the wanted one.
       const path = `/repos/${repo}/pulls?state=all&sort=recentupdate&limit=${PAGE}`
       const pulls = (await http.askPages<PullRecord>(path, 2 * PAGE)).filter(
-        ({ head }) =>
+        ({ head, base }) =>
           head?.ref === branch &&
-          (!head.repo || head.repo.full_name.toLowerCase() === headRepo.toLowerCase()),
+          comesFrom(
+            { from: head.repo?.full_name, isFork: head.repo?.full_name !== base?.repo?.full_name },
+            headRepo,
+            repo,
+          ),
       )
       const found = pulls.find(({ state }) => state === 'open') ?? pulls[0]
       return found ? readSummary(found, repo) : null

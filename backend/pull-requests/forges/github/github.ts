@@ -4,7 +4,14 @@ import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import { FORGE_CAPABILITY_KEYS, type ForgeRepository } from '@shared/pull-requests/forge-accounts.ts'
 import type { ReactionTarget } from '@shared/pull-requests/reactions.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
-import type { ChangeResult, Forge, Lists, PullRequestChange, WantedLists } from '../forge.ts'
+import {
+  type ChangeResult,
+  comesFrom,
+  type Forge,
+  type Lists,
+  type PullRequestChange,
+  type WantedLists,
+} from '../forge.ts'
 import { ForgeError, ForgeHttp, githubAddress, restrictingOrg, webAddress, webBase } from '../http.ts'
 import * as questions from './questions.ts'
 import {
@@ -153,15 +160,14 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     return repository.pullRequest.id
   }
 
+  /** Present names of repositories, by the names of the remotes. A search finds nothing under a former name. */
+  const presentNames = new Map<string, string>()
+  const presentName = (repo: string) => presentNames.get(repo) ?? repo.toLowerCase()
+
   async function readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]> {
     const lists: Lists[] = wanted.map(() => ({}))
     let open = wanted.flatMap(({ repoFullName, filters }, index) =>
-      filters.map(filter => ({
-        index,
-        filter,
-        search: `repo:${repoFullName} is:pr is:open archived:false sort:updated-desc${SEARCHES[filter]}`,
-        after: null as string | null,
-      })),
+      filters.map(filter => ({ index, filter, repoFullName, after: null as string | null })),
     )
     for (let isFirst = true; open.length; isFirst = false) {
       const asked = open.slice(0, LISTS_AT_ONCE)
@@ -174,16 +180,26 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
         ]
       })
       const more: typeof open = []
+      const names = asked.map(({ repoFullName }) => presentName(repoFullName))
       const variables = Object.fromEntries(
-        asked.flatMap(({ search, after }, i) => [
-          [`search${i}`, search],
+        asked.flatMap(({ filter, after }, i) => [
+          [
+            `search${i}`,
+            `repo:${names[i]} is:pr is:open archived:false sort:updated-desc${SEARCHES[filter]}`,
+          ],
           [`after${i}`, after],
         ]),
       )
       const first = Math.min(most, PAGE)
       const question = questions.listsQuestion(asked.length, repositories.length)
       const given = { ...variables, ...Object.fromEntries(places), first }
-      const { data: answer, errors } = await askWhole<Record<string, SearchPage | null>>(question, given)
+      type Answer = Record<`search${number}`, SearchPage | null> &
+        Record<`repo${number}`, { nameWithOwner: string } | null>
+      const { data: answer, errors } = await askWhole<Answer>(question, given)
+      for (const [i, { repoFullName }] of repositories.entries()) {
+        const name = answer[`repo${i}`]?.nameWithOwner
+        if (name) presentNames.set(repoFullName, name.toLowerCase())
+      }
       const closed = new Set<number>()
       for (const error of errors) {
         const at = /^repo(\d+)$/.exec(String(error.path?.[0]))?.[1]
@@ -195,6 +211,11 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       for (const [i, list] of asked.entries()) {
         const page = answer[`search${i}`]
         if (!page || closed.has(list.index)) continue
+        // The search was made under a former name, which only this answer has told.
+        if (presentName(list.repoFullName) !== names[i]) {
+          more.push(list)
+          continue
+        }
         const found = (lists[list.index]![list.filter] ??= [])
         for (const node of page.nodes) if (node?.number) found.push(readSummary(node))
         if (page.pageInfo.hasNextPage && found.length < most)
@@ -316,7 +337,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     if (pull.isMergeQueueEnabled) {
       const input = { pullRequestId: pull.id, expectedHeadOid: request.headSha }
       await change(questions.MUTATIONS.enqueue, input)
-      return {}
+      return { isQueued: true }
     }
     const { method, commitTitle, commitMessage, headSha } = request
     const texts = method !== 'rebase' && {
@@ -534,8 +555,8 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     async findForBranch(repo, headRepo, branch) {
       type Answer = { repository: { pullRequests: Nodes<SummaryNode> } }
       const { repository } = await ask<Answer>(questions.BRANCH, { ...split(repo), branch })
-      const found = nodesOf(repository.pullRequests).filter(
-        ({ headRepository }) => headRepository?.nameWithOwner.toLowerCase() === headRepo.toLowerCase(),
+      const found = nodesOf(repository.pullRequests).filter(({ headRepository, isCrossRepository: isFork }) =>
+        comesFrom({ from: headRepository?.nameWithOwner, isFork }, headRepo, repo),
       )
       const pull = found.find(({ state }) => state === 'OPEN') ?? found[0]
       return pull ? readSummary(pull) : null

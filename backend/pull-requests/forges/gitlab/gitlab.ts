@@ -133,8 +133,12 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     }
     const readOne = async ({ repoFullName, filters }: WantedLists): Promise<Lists> => {
       const lists: Lists = {}
+      // The project may have been renamed since the remote was added.
+      const { path_with_namespace: present } = await readProject(repoFullName).catch(() => ({
+        path_with_namespace: repoFullName,
+      }))
       const isHere = ({ repoFullName: name }: { repoFullName: string }) =>
-        name.toLowerCase() === repoFullName.toLowerCase()
+        name.toLowerCase() === present.toLowerCase()
       for (const filter of filters)
         lists[filter] =
           filter === 'allOpen'
@@ -578,9 +582,13 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       const path = `${projectPath(repo)}/merge_requests?${query(wanted)}`
       const [records, source] = await Promise.all([
         http.ask<RequestRecord[]>(path),
-        readProject(headRepo).catch(() => null),
+        readProject(headRepo).catch((error: ForgeError) => {
+          if (error.kind !== 'notFound') throw error
+          return null
+        }),
       ])
-      const own = records.filter(record => !source || record.source_project_id === source.id)
+      // Leaves out merge requests from other people's forks, which may have a branch with the same name.
+      const own = source ? records.filter(record => record.source_project_id === source.id) : []
       const found = own.find(({ state }) => state === 'opened') ?? own[0]
       return found ? readSummary(found) : null
     },
