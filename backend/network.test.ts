@@ -44,17 +44,20 @@ async function openProxy(server: Server): Promise<{ url: string; asked: string[]
   return { url: `http://127.0.0.1:${portOf(proxy)}`, asked }
 }
 
-test("requests go through the person's proxy, but not those to this computer", async () => {
-  const server = await listen(createServer((_, response) => response.end('reached')))
-  const { url, asked } = await openProxy(server)
-  vi.stubEnv('http_proxy', url)
-  const { sendLongRequest, sendRequest } = await import('./network.ts')
-  const read = async (answer: Promise<Response>) => (await answer).text()
-  expect(await read(sendRequest('http://forge.example/'))).toBe('reached')
-  expect(await read(sendLongRequest('http://tools.example/', {}))).toBe('reached')
-  expect(await read(sendRequest(`http://127.0.0.1:${portOf(server)}/`))).toBe('reached')
-  expect(asked).toEqual(['forge.example:80', 'tools.example:80'])
-})
+test.each(['http://', ''])(
+  "requests go through the person's proxy (%j), but not those to this computer",
+  async scheme => {
+    const server = await listen(createServer((_, response) => response.end('reached')))
+    const { url, asked } = await openProxy(server)
+    vi.stubEnv('http_proxy', url.replace('http://', scheme))
+    const { sendLongRequest, sendRequest } = await import('./network.ts')
+    const read = async (answer: Promise<Response>) => (await answer).text()
+    expect(await read(sendRequest('http://forge.example/'))).toBe('reached')
+    expect(await read(sendLongRequest('http://tools.example/', {}))).toBe('reached')
+    expect(await read(sendRequest(`http://127.0.0.1:${portOf(server)}/`))).toBe('reached')
+    expect(asked).toEqual(['forge.example:80', 'tools.example:80'])
+  },
+)
 
 test('explains why a request has failed', async () => {
   const closed = await listen(createServer())
@@ -97,4 +100,6 @@ test('programs reach this computer and the hosts in NO_PROXY without the proxy',
   expect(reachThisComputer(env).no_proxy).toBe('.example,localhost,127.0.0.1,::1')
   expect(reachThisComputer({ NO_PROXY: '.example' })).toEqual({ NO_PROXY: '.example' })
   expect(findProxies({})).toBeNull()
+  expect(findProxies({ ...env, NO_PROXY: '*' })).toBeNull()
+  expect(findProxies({ ALL_PROXY: 'socks5h://127.0.0.1:1080' })?.httpsProxy).toBe('socks5://127.0.0.1:1080')
 })

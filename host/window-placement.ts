@@ -56,8 +56,13 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
   function write(): void {
     clearTimeout(rest)
     const now = JSON.stringify(placement)
-    if (now !== written) writePlacement(profile, placement)
-    written = now
+    if (now === written) return
+    try {
+      writePlacement(profile, placement)
+      written = now
+    } catch {
+      // The disk is full, for example. The place is saved at the next change; an error here would end Orvo with all that it runs.
+    }
   }
   /** Saves the window's place after a delay instead of at exit, as the host may be killed. */
   function remember(now: Placement): void {

@@ -2,7 +2,9 @@
 const HOST_PREFIX = /^Error invoking remote method (['"])[^'"]*\1: *(?:\w*Error: *)*/
 
 export function toErrorMessage(error: unknown): string {
-  if (error instanceof AggregateError && error.errors.length === 1) return toErrorMessage(error.errors[0])
+  // Node.js reports a failed connection as one error for each address of the host, without a message for them together.
+  if (error instanceof AggregateError && (!error.message || error.errors.length === 1))
+    return toErrorMessage(error.errors[0])
   const message = error instanceof Error ? error.message : String(error)
   return message.replace(HOST_PREFIX, '') || message
 }

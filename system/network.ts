@@ -28,14 +28,26 @@ export interface Proxies {
   /** Hosts that are reached without a proxy. They always include this computer. */
   noProxy: string
 }
+/**
+ * Writes the address of a proxy as a URL that `undici` knows. `curl` also takes one without a scheme, and calls a SOCKS proxy that
+ * resolves the names of hosts "socks5h", as `undici` has every one do.
+ */
+const proxyUrl = (address: string) =>
+  address.includes('://') ? address.replace(/^socks5h:/i, 'socks5:') : `http://${address}`
+
 /** Reads the proxies from an environment by the same rules as `curl`. Null if there are none. */
 export function findProxies(env: NodeJS.ProcessEnv = process.env): Proxies | null {
   const read = (name: string) => env[name] || env[name.toUpperCase()] || undefined
   const httpProxy = read('http_proxy') ?? read('all_proxy')
   const httpsProxy = read('https_proxy') ?? read('all_proxy')
-  if (!httpProxy && !httpsProxy) return null
-  const spared = [read('no_proxy'), 'localhost', '127.0.0.1', '::1']
-  return { httpProxy, httpsProxy, noProxy: spared.filter(Boolean).join(',') }
+  const noProxy = read('no_proxy')
+  // An asterisk spares all hosts, but only if it stands alone.
+  if ((!httpProxy && !httpsProxy) || noProxy === '*') return null
+  return {
+    httpProxy: httpProxy && proxyUrl(httpProxy),
+    httpsProxy: httpsProxy && proxyUrl(httpsProxy),
+    noProxy: [noProxy, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(','),
+  }
 }
 /**
  * Adds this computer to the hosts that a program reaches without a proxy. Otherwise, an agent would send the keys of Orvo's own

@@ -56,6 +56,12 @@ async function lock(file) {
 /** Calls `change` unless `isDone`. Checked again after waiting, as another command may have done the work. */
 export async function changeFolder(isDone, change, dist = join(root, 'dist')) {
   if (isDone()) return
+  // Vite and its plugins write paths into code and addresses as they are, which such a character would end.
+  const [character] = /["'#?]/.exec(root) ?? []
+  if (character)
+    giveUp(
+      `Orvo can't be built in a folder whose path contains ${character}: ${root}\nRename or move it, then run the same command again.`,
+    )
   mkdirSync(dist, { recursive: true })
   const file = join(dist, '.changing')
   await lock(file)

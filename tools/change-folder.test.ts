@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -47,4 +47,16 @@ test("nothing is built while a window is open, but a crashed one doesn't prevent
   await new Promise(done => window.close(done))
   await changeFolder(() => false, build, dist)
   expect(build).toHaveBeenCalledOnce()
+})
+
+test('a folder in which the build would fail is named before anything is installed', () => {
+  const folder = join(dist, 'C#')
+  cpSync(import.meta.dirname, join(folder, 'tools'), { recursive: true })
+  writeFileSync(join(folder, 'package-lock.json'), '{}')
+  const { status, stderr, stdout } = spawnSync(process.execPath, ['tools/build.mjs'], {
+    cwd: folder,
+    encoding: 'utf8',
+  })
+  expect([status, stdout]).toEqual([1, ''])
+  expect(stderr).toContain("Orvo can't be built in a folder whose path contains")
 })

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import dns from 'node:dns'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -14,7 +15,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, type Mock, vi } from 'vitest'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
@@ -349,6 +350,14 @@ it.each<[AutomationNodeType, object]>([
   ]
   const statusWith = async (value: string) => (await runThrough(steps(value), 'start>ask ask>tell')).status
   expect([await statusWith('done'), await statusWith('{{ answer }}')]).toEqual(['failed', 'succeeded'])
+})
+it('tells why a request failed to a host with several addresses, as localhost has on most computers', async () => {
+  const addresses = ['::1', '127.0.0.1'].map(address => ({ address, family: address.includes(':') ? 6 : 4 }))
+  const lookup = vi.spyOn(dns, 'lookup') as unknown as Mock<(...args: unknown[]) => void>
+  lookup.mockImplementation((...args) => (args.at(-1) as (...found: unknown[]) => void)(null, addresses))
+  const result = await runThrough([['ask', 'httpRequestAction', { url: 'http://localhost:4/' }]], 'start>ask')
+  lookup.mockRestore()
+  expect(result.error).toMatch(/^ask: connect \w+ ::1:4/)
 })
 it('fails if a GraphQL server reports errors', async () => {
   const server = createServer((_, response) =>

@@ -28,7 +28,8 @@ test('a cancelled sign-in ends at once, even if the server hangs', async () => {
   await expect(signingIn).rejects.toThrow('Sign-in cancelled')
 })
 
-test("a token that arrives after the sign-out isn't stored", async () => {
+/** Asks for a token that has expired, and returns once the server is asked for a new one. */
+async function renewToken() {
   const grant = {
     origin: url,
     tokenAddress: `${url}/token`,
@@ -40,7 +41,24 @@ test("a token that arrives after the sign-out isn't stored", async () => {
   const asked = waiting.length
   const token = signIns.getToken('shelf', url)
   await expect.poll(() => waiting.length).toBe(asked + 1)
+  return { token, response: waiting.at(-1)! }
+}
+
+test("a token that arrives after the sign-out isn't stored", async () => {
+  const { response, token } = await renewToken()
   signIns.forget('shelf')
-  waiting.at(-1)!.end('{"access_token": "new"}')
+  response.end('{"access_token": "new"}')
   expect([await token, signIns.isSignedIn('shelf', url)]).toEqual([null, false])
+})
+
+test('only a refusal means that the person is signed out, not a missing network or a server in trouble', async () => {
+  const refused = await renewToken()
+  refused.response.writeHead(400).end('{"error": "invalid_grant"}')
+  expect(await refused.token).toBeNull()
+  const broken = await renewToken()
+  broken.response.writeHead(502).end('<html>')
+  await expect(broken.token).rejects.toThrow('has trouble of its own (502)')
+  const away = await renewToken()
+  away.response.destroy()
+  await expect(away.token).rejects.toThrow("can't be reached")
 })

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { sendRequest } from '../../network.ts'
+import { explainSilence, sendRequest } from '../../network.ts'
 import type { Secrets } from '../../storage/secrets.ts'
 import { readWhole } from './http-exchange.ts'
 
@@ -40,13 +40,21 @@ function checkAddress(address: unknown): string {
   if (url?.protocol === 'https:' || (isHere && url.protocol === 'http:')) return url.href
   throw new Error('The server names a place for signing in that is not safe.')
 }
+/** Thrown when a server can't say whether a sign-in is valid, because it can't be reached or has trouble of its own. */
+class NoAnswer extends Error {}
+
 async function ask(address: string, { signal, ...init }: RequestInit = {}): Promise<Fields> {
+  const { host, href } = new URL(checkAddress(address))
   const late = AbortSignal.timeout(ANSWER_MS)
-  const response = await sendRequest(checkAddress(address), {
+  const response = await sendRequest(href, {
     redirect: 'error',
     signal: signal ? AbortSignal.any([late, signal]) : late,
     ...init,
+  }).catch((error: unknown) => {
+    signal?.throwIfAborted()
+    throw new NoAnswer(explainSilence(error, host))
   })
+  if (response.status >= 500) throw new NoAnswer(`${host} has trouble of its own (${response.status}).`)
   const answer = JSON.parse((await readWhole(response)) || '{}') as Fields
   if (response.ok) return answer
   const reason = textOf(answer.error_description) ?? textOf(answer.error) ?? `answer ${response.status}`
@@ -200,7 +208,10 @@ export class McpSignIns {
     this.secrets.set(serverId, JSON.stringify(next))
     return accessToken
   }
-  /** Returns the token for a server, and renews it if needed. Null if the person isn't signed in there. */
+  /**
+   * Returns the token for a server, and renews it if needed. Null if the person isn't signed in there. Throws if that can't be
+   * known at the moment: without a token, the server would refuse the request, and the person would seem signed out.
+   */
   async getToken(serverId: string, url: string): Promise<string | null> {
     const grant = this.read(serverId, url)
     if (!grant || grant.endsAtMs === null || grant.endsAtMs > Date.now() + SPARE_MS)
@@ -213,7 +224,10 @@ export class McpSignIns {
     const renewing = {
       abort,
       token: this.takeToken(serverId, grant, form, abort.signal)
-        .catch(() => null)
+        .catch((error: unknown) => {
+          if (error instanceof NoAnswer) throw error
+          return null
+        })
         .finally(() => {
           if (this.renewing.get(serverId) === renewing) this.renewing.delete(serverId)
         }),

@@ -1,4 +1,5 @@
 import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { sendRequest } from '../../network.ts'
 import {
@@ -77,8 +78,7 @@ async function ask(
     }
   } catch (error) {
     context.signal.throwIfAborted()
-    const { cause, message } = error as Error
-    const reason = (cause as Error | undefined)?.message ?? message
+    const reason = toErrorMessage((error as Error).cause ?? error)
     answer = { ok: false, status: 0, headers: {}, body: '', json: null, error: reason }
   }
   context.note({ output: answer })

@@ -104,10 +104,15 @@ export class ForgeAccounts {
     }
     return this.cli!.found ?? (await this.cli!.accounts)
   }
+  /**
+   * The hosts that each command-line client has listed last. Without a network it may not list them, but still has their tokens, so
+   * the person isn't signed out.
+   */
+  private readonly cliHosts = { github: ['github.com'], gitlab: ['gitlab.com'] }
   private async readCli(): Promise<CliAccount[]> {
     const find = async (forge: 'github' | 'gitlab') => {
-      const hosts = await pullClient.run('readCliHosts', { forge })
-      const found = hosts.map(instance => this.readCliAccount({ forge, instance }))
+      this.cliHosts[forge] = (await pullClient.run('readCliHosts', { forge })) ?? this.cliHosts[forge]
+      const found = this.cliHosts[forge].map(instance => this.readCliAccount({ forge, instance }))
       return (await Promise.all(found)).filter(account => account !== null)
     }
     const lists = await Promise.allSettled([find('github'), find('gitlab')])

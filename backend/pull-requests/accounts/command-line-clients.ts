@@ -16,20 +16,26 @@ const CLIENTS: Record<string, { program: string; token: (host: string) => string
 }
 const TIMEOUT_MS = 10_000
 
-function run(program: string, args: readonly string[]): Promise<string> {
+/** Returns what a client prints. Null if it has to be ended because it takes too long. */
+function run(program: string, args: readonly string[]): Promise<string | null> {
   return new Promise(done => {
     const env = { ...personEnvironment(), NO_COLOR: '1', GH_PROMPT_DISABLED: '1', NO_PROMPT: '1' }
-    execFile(program, args, { env, timeout: TIMEOUT_MS }, (_error, stdout, stderr) =>
-      done(`${stdout}\n${stderr}`),
+    execFile(program, args, { env, timeout: TIMEOUT_MS }, (error, stdout, stderr) =>
+      done(error?.signal ? null : `${stdout}\n${stderr}`),
     )
   })
 }
 
-/** Returns the hosts at which a client is signed in. The client prints each on a line of its own. */
-export async function readCliHosts({ forge }: { forge: string }): Promise<string[]> {
+/**
+ * Returns the hosts at which a client is signed in. The client prints each on a line of its own, once it has reached them all. Null
+ * if it doesn't, because a network that swallows its requests has it wait for minutes.
+ */
+export async function readCliHosts({ forge }: { forge: string }): Promise<string[] | null> {
   const client = CLIENTS[forge]
   if (!client) return []
-  const lines = (await run(client.program, client.status)).split('\n')
+  const printed = await run(client.program, client.status)
+  if (printed === null) return null
+  const lines = printed.split('\n')
   return [
     ...new Set(lines.filter(line => /^[\w-]+(\.[\w-]+)+(:\d+)?$/.test(line.trim()) && !/^\s/.test(line))),
   ]
@@ -38,6 +44,6 @@ export async function readCliHosts({ forge }: { forge: string }): Promise<string
 export async function readCliLogin({ forge, host }: { forge: string; host: string }): Promise<string | null> {
   const client = CLIENTS[forge]
   if (!client) return null
-  const output = (await run(client.program, client.token(host))).split('\n')[0]!.trim()
-  return /^[\w.-]{8,}$/.test(output) ? output : null
+  const output = (await run(client.program, client.token(host)))?.split('\n')[0]!.trim()
+  return output && /^[\w.-]{8,}$/.test(output) ? output : null
 }
