@@ -13,9 +13,6 @@ import { parseRemoteUrl, type RemoteAddress } from '../git/remote-address.ts'
 import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
-/** How long the remotes of a folder are cached. */
-const FRESH_MS = 15_000
-
 /** Guesses the kind of a self-hosted forge by its name, such as gitlab.company.com. */
 function guessForge(host: string): ForgeKind | null {
   const labels = host.split('.')
@@ -84,7 +81,8 @@ const ORDER = ['upstream', 'origin']
 const rank = (name: string) => (ORDER.indexOf(name) + ORDER.length + 1) % (ORDER.length + 1)
 
 export class ProjectRepos {
-  private readonly known = new Map<string, { readAt: number; repos: Promise<ProjectRepo[]> }>()
+  /** Reads that are in progress, by folder. A page asks for several parts of a pull request at once, and git needs to run only once. */
+  private readonly reads = new Map<string, Promise<ProjectRepo[]>>()
 
   constructor(private readonly origins: () => Promise<ForgeRef[]>) {}
 
@@ -103,17 +101,11 @@ export class ProjectRepos {
   }
   /** Lists the repositories of a folder's remotes, the one for pull requests first. */
   private list(cwd: string): Promise<ProjectRepo[]> {
-    const found = this.known.get(cwd)
-    if (found && Date.now() - found.readAt < FRESH_MS) return found.repos
-    const repos = this.read(cwd)
-    this.known.set(cwd, { readAt: Date.now(), repos })
-    // If nothing was found, that isn't cached, because a remote may be added at any time.
-    const forget = () => this.known.delete(cwd)
-    repos.then(({ length }) => length || forget(), forget)
+    const running = this.reads.get(cwd)
+    if (running) return running
+    const repos = this.read(cwd).finally(() => this.reads.delete(cwd))
+    this.reads.set(cwd, repos)
     return repos
-  }
-  forget(): void {
-    this.known.clear()
   }
 
   private async read(cwd: string): Promise<ProjectRepo[]> {

@@ -60,7 +60,6 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   reader.noteMerged = local.noteMerged
   let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
-    repos.forget()
     // The stored answers were made for the former account.
     kept.forget(`${forge}:${instance}/`)
     poller.lookNow()
