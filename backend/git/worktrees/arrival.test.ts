@@ -88,6 +88,14 @@ test('commits count as merged once a forge has merged their pull request, even b
   expect(await findArrivedAt({ cwd, head: last, target: 'main' })).toBe(squashed)
 })
 
+test('commits that were only pushed count as unmerged, even if the remote has the name of the target branch', async () => {
+  const head = change('a\nB\nc\n')
+  repo.git('update-ref', 'refs/remotes/main/work', head)
+  expect(await ask(head)).toBe(false)
+  repo.git('update-ref', 'refs/remotes/main/main', head)
+  expect(await ask(head)).toBe(true)
+})
+
 test('the check for merged commits throws if git fails', async () => {
   await expect(ask('1'.repeat(40))).rejects.toThrow('bad object')
   repo.write('.git/HEAD', 'nothing')

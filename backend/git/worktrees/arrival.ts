@@ -71,8 +71,10 @@ async function findTarget(cwd: string, name: string | null): Promise<Target> {
     list(await runGit(cwd, ['for-each-ref', `--format=%(${format})`, ...refs]))
   const find = async (branch: string): Promise<Target> => {
     const here = `refs/heads/${branch}`
-    const places = [`refs/remotes/${branch}`, `refs/remotes/*/${branch}`, ...(await read('upstream', here))]
-    const tips = [await read('objectname', here), await read('objectname', ...places)]
+    const remote = await read('refname', `refs/remotes/${branch}`, `refs/remotes/*/${branch}`)
+    // If a remote has the same name as the branch, git lists all branches of that remote, too.
+    const places = [...remote.filter(ref => ref.endsWith(`/${branch}`)), ...(await read('upstream', here))]
+    const tips = [await read('objectname', here), await read('objectname', here, ...places)]
     return { branch, tips: [...new Set(tips.flat())] }
   }
   const wanted = name ? await find(name) : null
