@@ -35,7 +35,7 @@ interface ConnectionError extends Error {
   address?: string
   port?: number
   cause?: ConnectionError
-  /** One error for each address of a host. */
+  /** Errors of the single connections, if the host has several addresses. */
   errors?: ConnectionError[]
 }
 function findCause(error: unknown): ConnectionError {

@@ -16,7 +16,7 @@ export const ownTree = (): { detached: boolean; windowsHide: true } => ({
 export const whenRead = (child: ChildProcess): Promise<number | null> =>
   new Promise(resolve => {
     child.once('close', resolve)
-    // What the program wrote last is still in its outputs. Node.js reads them between these two callbacks.
+    // Node.js reads the program's last output between these two callbacks. With only one of them, that output would be lost.
     child.once('exit', exitCode => setImmediate(() => setImmediate(resolve, exitCode)))
   })
 

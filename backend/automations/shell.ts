@@ -55,7 +55,7 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
     })
   const done = new Promise<ShellResult>((resolve, reject) => {
     child.once('error', reject)
-    // What a server in the background prints after that is read, too, because the server would fail otherwise.
+    // The outputs stay open after that: a server that the command has left in the background would fail if it couldn't print.
     void whenRead(child).then(exitCode =>
       resolve({ stdout: keepEnd(output.stdout), stderr: keepEnd(output.stderr), exitCode }),
     )

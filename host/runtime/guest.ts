@@ -24,7 +24,7 @@ interface History {
   entries: { id: number; url: string; title: string }[]
 }
 
-/** What the person has entered in a dialog. */
+/** Text and password that the person has entered in a dialog. */
 interface Answer {
   text: string
   password: string
