@@ -170,7 +170,8 @@ test('an automation that a thread or task in a worktree has triggered works in t
     existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
   await expect.poll(places).toBe(`${cwd}\n`)
 
-  for (const [id, change] of Object.entries({ moved: { from: 'implementing' }, done: { to: 'done' } })) {
+  const changes = { begun: { to: 'implementing' }, moved: { from: 'implementing' }, done: { to: 'done' } }
+  for (const [id, change] of Object.entries(changes)) {
     const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
     Object.assign(moved.data, change)
     const taskGraph = graphOf(moved, ['runShellCommandAction', { command: `pwd > ${id}.txt` }])
@@ -185,22 +186,24 @@ test('an automation that a thread or task in a worktree has triggered works in t
   const draft = {
     title: 'Test it',
     body: '',
-    status: 'implementing',
+    status: 'backlog',
     size: 'm',
     parentId: null,
     attachments: [],
   }
   const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const move = (status: string) => {
+    const to = { status, beforeTaskId: null, afterTaskId: null }
+    return backend.invoke('move_task', { taskId, ...to, cancelRunningStep: true })
+  }
+  await move('implementing')
   const findFolder = async () =>
     (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
   await expect.poll(findFolder).toBeTruthy()
   const worktree = (await findFolder())!
-  for (const name of ['where.txt', 'moved.txt', 'done.txt']) {
+  for (const name of ['begun.txt', 'where.txt', 'moved.txt', 'done.txt']) {
     // This merges nothing into the project, so the task's work is still in the worktree.
-    if (name === 'done.txt') {
-      const place = { beforeTaskId: null, afterTaskId: null }
-      await backend.invoke('move_task', { taskId, status: 'done', ...place, cancelRunningStep: true })
-    }
+    if (name === 'done.txt') await move('done')
     await expect.poll(() => existsSync(join(worktree, name))).toBe(true)
     expect(existsSync(join(project, name))).toBe(false)
   }
