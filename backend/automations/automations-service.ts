@@ -11,6 +11,7 @@ import {
 import type {
   Automation,
   AutomationDebugRun,
+  AutomationDebugRunSummary,
   AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
@@ -146,6 +147,23 @@ export function createAutomationsService(
   }
 
   /**
+   * Tells if a run that the person has started by hand was interrupted with nothing left to do but to await its scripts. These are
+   * often servers, and end with Orvo like scripts that are started without an automation.
+   */
+  function onlyAwaitedScripts(
+    { graph }: Automation,
+    { executionId, triggerNodeId }: AutomationDebugRunSummary,
+  ) {
+    const trigger = graph.nodes.find(({ id }) => id === triggerNodeId)
+    const cut = runs.get(executionId)!.steps.filter(({ status }) => status === 'canceled')
+    const isLast = (nodeId: string) => !graph.edges.some(({ source }) => source === nodeId)
+    return (
+      trigger?.type === 'manualTrigger' &&
+      cut.length > 0 &&
+      cut.every(({ nodeId, nodeType }) => nodeType === 'runScriptAction' && isLast(nodeId))
+    )
+  }
+  /**
    * Tells the person what the last session left: runs that were interrupted, because they aren't continued, and chains that wait
    * for an answer, because the question was lost with its window.
    */
@@ -155,7 +173,8 @@ export function createAutomationsService(
       const left = runs.endInterrupted(automation.id)
       const advice = 'Orvo ended while it ran. Start it again if it is still needed.'
       // An automation that starts with Orvo, or was due while Orvo was closed, has started again already.
-      if (left && !known.isBusy(automation.id, left.triggerNodeId))
+      const hasBegunAgain = left && known.isBusy(automation.id, left.triggerNodeId)
+      if (left && !hasBegunAgain && !onlyAwaitedScripts(automation, left))
         tell(automation, left.executionId, 'was interrupted', advice)
       if (!automation.enabled) continue
       for (const run of runs.list(automation.id, Infinity)) {

@@ -7,7 +7,7 @@ import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugRun, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
-import { backend, folder, project } from '../support/agent-project.ts'
+import { backend, folder, project, restart } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
 // These automations run in a usual project: a repository with a remote and an uncommitted file of the person.
@@ -304,4 +304,17 @@ test("a server still runs after “Restart script”, and doesn't fail the run i
   await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })
   expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ error: 'It was stopped.' }] })
   expect(await backend.invoke('list_automation_notifications', null)).toEqual([])
+})
+
+test.each<[string, Step[], string[]]>([
+  ['nothing that is reported', [], []],
+  ['an interruption if steps were to follow', publish, ['“Nightly” was interrupted']],
+])('the end of a server with Orvo, after “Run script” by hand, is %s', async (_, steps, told) => {
+  const run = await start(['runScriptAction', { scriptId: serve }], ...steps)
+  await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  await restart('SIGTERM')
+  await backend.invoke('notify_automation_frontend_ready', null)
+  expect((await read(run)).status).toBe('canceled')
+  const notifications = await backend.invoke('list_automation_notifications', null)
+  expect(notifications.map(({ title }) => title)).toEqual(told)
 })
