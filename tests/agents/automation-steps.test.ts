@@ -106,14 +106,33 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
-test('a run ends when the person archives the thread whose agent waits for them', async () => {
-  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
-  const { threadId } = (await asked(run)).view!
-  await backend.invoke('set_ai_session_archived', { threadId, archived: true })
-  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ status: 'canceled' }] })
-  const [thread] = await backend.invoke('list_ai_thread_summaries', null)
-  expect([thread, published()]).toMatchObject([{ archived: true, busy: false, pending: [] }, 'Makefile'])
-})
+const question = `use suggest_next_step ${JSON.stringify({ ask: 'Which one?', blocked: true })}`
+test.each([
+  ['during its work', 'edit notes.md', false],
+  ['at its end', question, false],
+  ['in a thread of the person’s own', 'edit notes.md', true],
+])(
+  'a run ends if the person archives the thread whose agent asks them something %s',
+  async (_, prompt, isOwn) => {
+    const { threadId } = isOwn ? await ThreadClient.open(backend, { cwd: project }) : { threadId: null }
+    const run = await start(
+      isOwn
+        ? ['setVariableAction', { name: 's', value: threadId }]
+        : [
+            'runAiPromptAction',
+            { ...agent, prompt: 'say hello', sessionVariable: 's', waitForCompletion: true },
+          ],
+      ['continueAiThreadAction', { sessionVariable: 's', prompt }],
+      ...publish,
+    )
+    const list = async () => (await backend.invoke('list_ai_thread_summaries', null))[0]
+    await expect.poll(async () => (await list())?.pending.length).toBe(1)
+    await expect.poll(async () => (await list())?.busy).toBe(prompt !== question)
+    await backend.invoke('set_ai_session_archived', { threadId: (await list())!.threadId, archived: true })
+    expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{}, { status: 'canceled' }] })
+    expect([await list(), published()]).toMatchObject([{ archived: true, busy: false }, 'Makefile'])
+  },
+)
 test('nothing is published while an agent works for which the run doesn’t wait', async () => {
   const run = await ended(await start(['runAiPromptAction', agent], ...publish))
   expect([run.status, run.error, published()]).toEqual([
