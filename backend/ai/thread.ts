@@ -9,6 +9,7 @@ import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import { stopsWhenArchived } from '@shared/ai/thread-summary.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
@@ -39,6 +40,7 @@ import {
 } from './pending-input.ts'
 import { noteReactions } from './reactions.ts'
 import { Subagents } from './subagents.ts'
+import { summarizeThread } from './summarize-thread.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
@@ -404,6 +406,15 @@ export class Thread {
     this.host.stopCalled(this.view.threadId)
     this.holdQueue()
     this.cutTurn('stop')
+  }
+  setArchived(archived: boolean): void {
+    if (archived && stopsWhenArchived(summarizeThread(this.view, this.record.details))) this.stop(true)
+    this.record.change(view => {
+      view.archived = archived
+      if (archived) view.unreadBadge = null
+    })
+    this.record.answer()
+    this.record.tellSummary()
   }
   private holdQueue(): void {
     if (this.working) this.queue.hold(STOPPED)
