@@ -565,13 +565,8 @@ export function createAiService(backend: Backend): Service & {
       })),
     list_unsent_ai_prompts: ({ root }) => threads.listUnsent(root),
     set_ai_session_archived({ threadId, archived }) {
-      const { details, view } = threads.get(threadId).record
-      // Nobody sees what an archived thread asks, and an automation would wait for the answer for ever.
-      if (archived && summarizeThread(view, details).pending.length) work.stop(threadId)
-      return change(threadId, now => {
-        now.archived = archived
-        if (archived) now.unreadBadge = null
-      })
+      threads.get(threadId).setArchived(archived)
+      return null
     },
     set_ai_session_pinned({ threadId, pinned }) {
       const { record } = threads.get(threadId)

@@ -276,10 +276,7 @@ export class WorkThreads implements AgentWork {
   }
   archive(threadId: string): void {
     const thread = this.threads.find(threadId)
-    if (!thread || thread.isWorking || thread.record.view.archived) return
-    thread.record.change(view => Object.assign(view, { archived: true, unreadBadge: null }))
-    thread.record.answer()
-    thread.record.tellSummary()
+    if (thread && !thread.isWorking && !thread.record.view.archived) thread.setArchived(true)
   }
   settleTask(taskId: string): void {
     for (const { link, threadId, unreadBadge } of this.threads.listSummaries()) {
