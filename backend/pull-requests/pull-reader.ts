@@ -255,19 +255,24 @@ export class PullReader {
       },
       tell: kept => {
         this.backend.emit('git:pull-request', this.toDetail(place, kept))
-        const { htmlUrl, merged } = kept.value.detail.summary
-        if (!merged) return
-        // Forges also answer to a repository's former name, but with the address of the new one.
-        this.onMerged(this.about(place, number), name =>
-          place.forge.readFacts(name, number).then(
-            ({ detail }) => htmlUrl !== '' && detail.summary.htmlUrl === htmlUrl,
-            (error: unknown) => {
-              if (error instanceof ForgeError && error.kind === 'notFound') return false
-              throw error
-            },
-          ),
-        )
+        if (!kept.value.detail.summary.merged) return
+        this.onMerged(this.about(place, number), name => this.isAlsoCalled(place, number, name))
       },
+    }
+  }
+  /**
+   * Asks the forge if a repository also has another name, because it may have been renamed. Forges answer to a former name, too, but
+   * with a pull request's present address. `number` is any pull request of the repository.
+   */
+  async isAlsoCalled(place: Place, number: number, name: string): Promise<boolean> {
+    try {
+      const { htmlUrl } = (await this.facts(place, number, false)).value.detail.summary
+      const { detail } = await place.forge.readFacts(name, number)
+      return htmlUrl !== '' && detail.summary.htmlUrl === htmlUrl
+    } catch (error) {
+      // The account can read this repository. If it can't read the other one, that isn't the same.
+      if (keepsOld(error) || !(error instanceof ForgeError)) throw error
+      return false
     }
   }
   facts(place: Place, number: number, force: boolean): Promise<Kept<PullRequestFacts>> {
