@@ -1,7 +1,7 @@
 // Installs the packages if the lock file has changed. Needs only Node.js.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { changeFolder } from './change-folder.mjs'
 import { giveUp, shorten, root, runQuietly } from './root.mjs'
 import { prepareCompiler } from './system-packages.mjs'
@@ -32,16 +32,31 @@ const npm = (...args) =>
     env: { ...findHeaders(), ...process.env, ...optimise },
   })
 
+/**
+ * Lists packages of the lock file that npm left out. npm also passes if the network fails or the disk is full: it takes the programs
+ * for this system for optional, and npm 10 can end early without an error.
+ */
+export function listLeftOut(folder = root) {
+  const { packages } = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8'))
+  const libc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
+  const isForHere = ({ os = [process.platform], cpu, libc: library = [libc] }) =>
+    os.includes(process.platform) && cpu?.includes(process.arch) && library.includes(libc)
+  return Object.entries(packages)
+    .filter(([, entry]) => !entry.optional || isForHere(entry))
+    .map(([path]) => path)
+    .filter(path => !existsSync(join(folder, path, 'package.json')))
+}
+
 /** Packages that load a compiled part: the database and the terminals. */
 const COMPILED = ['better-sqlite3', '@lydell/node-pty']
 const LOAD = `new (require('${COMPILED[0]}'))(':memory:'); require('${COMPILED[1]}')`
 
 /** Installs all packages. Passes only if the compiled ones load, because npm also passes without having compiled them. */
 async function install() {
-  // The settings of many people leave out development packages or the packages' own scripts.
-  const done = await npm('ci', '--include=dev', ...RETRIES)
+  // The settings of many people leave out some kinds of packages, or the packages' own scripts.
+  const done = await npm('ci', '--include=dev', '--include=optional', ...RETRIES)
   if (!done.passed) {
-    if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH)/m.test(done.output)) {
+    if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH|E5\d\d)/m.test(done.output)) {
       console.error(shorten(done.output))
       giveUp(
         "The packages that Orvo is built with can't be reached. Check the network connection and the proxy, then run the same command again.",
@@ -49,6 +64,11 @@ async function install() {
     }
     return done
   }
+  const leftOut = listLeftOut()
+  if (leftOut.length > 0)
+    giveUp(
+      `npm left out packages that Orvo needs (${leftOut.length}, such as ${leftOut[0].replace('node_modules/', '')}). Check the network connection and the free disk space, then run the same command again.`,
+    )
   const load = () => runQuietly(process.execPath, ['-e', LOAD])
   if ((await load()).passed) return done
   const built = await npm('rebuild', '--ignore-scripts=false', ...COMPILED)
