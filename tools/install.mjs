@@ -11,6 +11,7 @@ const stamp = `${root}node_modules/.installed`
 /** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
 const isWindows = process.platform === 'win32'
+const ENDING = ['SIGINT', 'SIGTERM', 'SIGHUP']
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}
 
 /**
@@ -26,11 +27,26 @@ function findHeaders() {
   return isSame ? { npm_config_nodedir: folder } : {}
 }
 
-const npm = (...args) =>
-  runQuietly(isWindows ? 'npm.cmd' : 'npm', args, {
+/**
+ * Runs npm, and kills it if this command is ended. npm would otherwise go on for a while after Ctrl+C and then delete the packages,
+ * also those that the next command has begun to install.
+ */
+export async function npm(...args) {
+  const stopping = new AbortController()
+  const end = () => {
+    stopping.abort()
+    process.exit(130)
+  }
+  for (const signal of ENDING) process.on(signal, end)
+  const done = await runQuietly(isWindows ? 'npm.cmd' : 'npm', args, {
     shell: isWindows,
     env: { ...findHeaders(), ...process.env, ...optimise },
+    signal: stopping.signal,
+    killSignal: 'SIGKILL',
   })
+  for (const signal of ENDING) process.off(signal, end)
+  return done
+}
 
 /**
  * Lists packages of the lock file that npm left out. npm also passes if the network fails or the disk is full: it takes the programs
@@ -55,14 +71,15 @@ const LOAD = `new (require('${COMPILED[0]}'))(':memory:'); require('${COMPILED[1
 async function install() {
   // The settings of many people leave out some kinds of packages, or the packages' own scripts.
   const done = await npm('ci', '--include=dev', '--include=optional', ...RETRIES)
-  if (!done.passed) {
+  // npm only warns of files that it couldn't write.
+  if (!done.passed || done.output.includes('TAR_ENTRY_ERROR')) {
     if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH|E5\d\d)/m.test(done.output)) {
       console.error(shorten(done.output))
       giveUp(
         "The packages that Orvo is built with can't be reached. Check the network connection and the proxy, then run the same command again.",
       )
     }
-    return done
+    return { ...done, passed: false }
   }
   const leftOut = listLeftOut()
   if (leftOut.length > 0)
