@@ -1,7 +1,8 @@
 // Installing and building replace files in this folder. Two such commands at once would leave a mix of files, and an open window
 // could no longer load its remaining ones.
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { giveUp, root } from './root.mjs'
@@ -38,6 +39,10 @@ function isProcess(pid) {
   }
 }
 
+/** Whether the file is older than the computer's last start, after which other processes have the same ids. */
+const isOfEarlierBoot = file =>
+  (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity) < Date.now() - uptime() * 1000
+
 /** Waits for the lock file. It contains the id of its process, so that the lock of a killed process can be removed. */
 async function lock(file) {
   for (let hasTold = false; ; await delay(200)) {
@@ -47,7 +52,7 @@ async function lock(file) {
     } catch (error) {
       if (error.code !== 'EEXIST') throw error
     }
-    if (!isProcess(Number(readIfThere(file)))) rmSync(file, { force: true })
+    if (isOfEarlierBoot(file) || !isProcess(Number(readIfThere(file)))) rmSync(file, { force: true })
     else if (!hasTold) console.log('Another command installs or builds here; waiting for it …')
     hasTold = true
   }

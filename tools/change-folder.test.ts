@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -16,9 +16,14 @@ afterEach(() => {
   rmSync(dist, { recursive: true, force: true })
 })
 
-test('two simultaneous commands build once, also after a killed build', async () => {
-  const killed = spawnSync(process.execPath, ['-e', ''])
-  writeFileSync(join(dist, '.changing'), String(killed.pid))
+test.each([
+  ['killed', () => spawnSync(process.execPath, ['-e', '']).pid, new Date()],
+  // Since then, another process has got the same id.
+  ['cut off with the computer', () => process.ppid, new Date(0)],
+])('two simultaneous commands build once, also after a build was %s', async (_, findPid, time) => {
+  const file = join(dist, '.changing')
+  writeFileSync(file, String(findPid()))
+  utimesSync(file, time, time)
   let builds = 0
   const build = async () => {
     await delay(50)
@@ -27,7 +32,7 @@ test('two simultaneous commands build once, also after a killed build', async ()
   vi.spyOn(console, 'log').mockReturnValue()
   await Promise.all([1, 2].map(() => changeFolder(() => builds > 0, build, dist)))
   expect(builds).toBe(1)
-  expect(existsSync(join(dist, '.changing'))).toBe(false)
+  expect(existsSync(file)).toBe(false)
 })
 
 test("nothing is built while a window is open, but a crashed one doesn't prevent it", async () => {

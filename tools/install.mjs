@@ -1,7 +1,7 @@
 // Installs the packages if the lock file has changed. Needs only Node.js.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { changeFolder } from './change-folder.mjs'
 import { giveUp, shorten, root, runQuietly } from './root.mjs'
 import { prepareCompiler } from './system-packages.mjs'
@@ -11,6 +11,7 @@ const stamp = `${root}node_modules/.installed`
 /** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
 const isWindows = process.platform === 'win32'
+const ENDING = ['SIGINT', 'SIGTERM', 'SIGHUP']
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}
 
 /**
@@ -26,11 +27,41 @@ function findHeaders() {
   return isSame ? { npm_config_nodedir: folder } : {}
 }
 
-const npm = (...args) =>
-  runQuietly(isWindows ? 'npm.cmd' : 'npm', args, {
+/**
+ * Runs npm, and kills it if this command is ended. npm would otherwise go on for a while after Ctrl+C and then delete the packages,
+ * also those that the next command has begun to install.
+ */
+export async function npm(...args) {
+  const stopping = new AbortController()
+  const end = () => {
+    stopping.abort()
+    process.exit(130)
+  }
+  for (const signal of ENDING) process.on(signal, end)
+  const done = await runQuietly(isWindows ? 'npm.cmd' : 'npm', args, {
     shell: isWindows,
     env: { ...findHeaders(), ...process.env, ...optimise },
+    signal: stopping.signal,
+    killSignal: 'SIGKILL',
   })
+  for (const signal of ENDING) process.off(signal, end)
+  return done
+}
+
+/**
+ * Lists packages of the lock file that npm left out. npm also passes if the network fails or the disk is full: it takes the programs
+ * for this system for optional, and npm 10 can end early without an error.
+ */
+export function listLeftOut(folder = root) {
+  const { packages } = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8'))
+  const libc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
+  const isForHere = ({ os = [process.platform], cpu, libc: library = [libc] }) =>
+    os.includes(process.platform) && cpu?.includes(process.arch) && library.includes(libc)
+  return Object.entries(packages)
+    .filter(([, entry]) => !entry.optional || isForHere(entry))
+    .map(([path]) => path)
+    .filter(path => !existsSync(join(folder, path, 'package.json')))
+}
 
 /** Packages that load a compiled part: the database and the terminals. */
 const COMPILED = ['better-sqlite3', '@lydell/node-pty']
@@ -38,17 +69,23 @@ const LOAD = `new (require('${COMPILED[0]}'))(':memory:'); require('${COMPILED[1
 
 /** Installs all packages. Passes only if the compiled ones load, because npm also passes without having compiled them. */
 async function install() {
-  // The settings of many people leave out development packages or the packages' own scripts.
-  const done = await npm('ci', '--include=dev', ...RETRIES)
-  if (!done.passed) {
-    if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH)/m.test(done.output)) {
+  // The settings of many people leave out some kinds of packages, or the packages' own scripts.
+  const done = await npm('ci', '--include=dev', '--include=optional', ...RETRIES)
+  // npm only warns of files that it couldn't write.
+  if (!done.passed || done.output.includes('TAR_ENTRY_ERROR')) {
+    if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH|E5\d\d)/m.test(done.output)) {
       console.error(shorten(done.output))
       giveUp(
         "The packages that Orvo is built with can't be reached. Check the network connection and the proxy, then run the same command again.",
       )
     }
-    return done
+    return { ...done, passed: false }
   }
+  const leftOut = listLeftOut()
+  if (leftOut.length > 0)
+    giveUp(
+      `npm left out packages that Orvo needs (${leftOut.length}, such as ${leftOut[0].replace('node_modules/', '')}). Check the network connection and the free disk space, then run the same command again.`,
+    )
   const load = () => runQuietly(process.execPath, ['-e', LOAD])
   if ((await load()).passed) return done
   const built = await npm('rebuild', '--ignore-scripts=false', ...COMPILED)
