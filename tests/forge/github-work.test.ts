@@ -318,6 +318,12 @@ test('a merge completes its task though the repository was renamed, and the remo
   forge.repositories.set('new-acme/busy', renamed)
   Object.assign(renamed.pulls.get(1)!, { state: 'closed', merged: true })
   git(busy, 'remote', 'set-url', 'origin', `${forge.base}/new-acme/busy.git`)
+  // The task still names the pull request by the former address.
+  const linked = { cwd: busy, repoFullName: 'acme/busy', number: 2 }
+  const detail = await backend.invoke('get_pull_request', { ...linked, forceRefresh: true })
+  expect(detail!.summary).toMatchObject({ number: 2, repoFullName: 'acme/busy' })
+  const stranger = { ...linked, repoFullName: 'acme/app', forceRefresh: true }
+  await expect(backend.invoke('get_pull_request', stranger)).rejects.toThrow('no remote for acme/app')
   // Orvo reads all pull requests at once when a project is added.
   await backend.invoke('add_project', { path: seeded.sample.root })
   const task = async () => (await backend.invoke('get_task', { taskId }))!.task
