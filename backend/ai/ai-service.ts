@@ -230,7 +230,7 @@ export function createAiService(backend: Backend): Service & {
   threads.onSummary = summary => {
     news.noteThread(summary)
     runs.noteSummary(summary)
-    work.noteSummary(summary.threadId, summary.pending.length > 0 && !summary.archived)
+    work.noteSummary(summary.threadId, summary.pending.length > 0)
     help.noteSummary(summary.threadId)
     // The thread's turn has ended, so nobody waits for the answers to its tool calls any more.
     if (summary.busy) return
@@ -577,6 +577,8 @@ export function createAiService(backend: Backend): Service & {
     async delete_ai_session_history_entry({ threadId }) {
       monitors.forget(threadId)
       await threads.delete(threadId)
+      // A task or an automation may wait for an answer there.
+      work.stop(threadId)
       return null
     },
     async resolve_ai_runtime_notification({ sessionKey, event }) {

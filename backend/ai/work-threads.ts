@@ -17,7 +17,6 @@ import { withUsualAgent } from './usual-agent.ts'
 import { chainFrom } from './from-agent.ts'
 import { turnText } from './build-prompt.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
-import { summarizeThread } from './summarize-thread.ts'
 import { threadTitle, isPrompt } from './read-view.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest, Thread } from './thread.ts'
@@ -73,6 +72,11 @@ export interface AgentWork {
   say(threadId: string, prompt: string, source: TurnSource, pictureIds?: readonly string[]): Promise<WorkEnd>
   /** Resolves with the result when the thread's agent has finished its current work. */
   end(threadId: string): Promise<WorkEnd>
+  /**
+   * An agent may end its turn with a question without whose answer it can't go on. This waits for the answer, and for the work after
+   * it. Without an answer, the work counts as stopped.
+   */
+  whenAnswered(threadId: string, end: WorkEnd): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
   settleTask(taskId: string): void
@@ -142,6 +146,8 @@ export class WorkThreads implements AgentWork {
   /** For each thread, the last prompt that was added to earlier work. */
   private readonly adding = new Map<string, Promise<void>>()
   private readonly stopped = new Set<string>()
+  /** Resolves the promises of `whenAnswered`, so that it looks again if there is an answer. */
+  private readonly looking = new Set<() => void>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
   private takeUp: ((threadId: string) => void) | undefined
 
@@ -232,10 +238,8 @@ export class WorkThreads implements AgentWork {
     const thread = await this.whenBegun(threadId, found => found)
     // If the person adds prompts meanwhile, they belong to the same work.
     while (thread.isWorking) await thread.whenIdle()
-    const { details, view } = thread.record
-    // An agent may also ask something at the end of its work. Without an answer, that isn't done.
-    const isLeft = view.archived && summarizeThread(view, details).pending.length > 0
-    const outcome = isLeft ? 'stopped' : outcomeOf(thread)
+    const { view } = thread.record
+    const outcome = outcomeOf(thread)
     const last = view.turns.findLast(({ role }) => role === 'assistant')
     return {
       outcome: outcome === 'timedOut' ? 'failed' : outcome,
@@ -244,6 +248,27 @@ export class WorkThreads implements AgentWork {
       error: outcome === 'failed' ? (view.error ?? 'The agent failed.') : null,
       refusals: this.refusals.get(threadId) ?? 0,
     }
+  }
+  async whenAnswered(threadId: string, end: WorkEnd): Promise<WorkEnd> {
+    // Looks for the thread each time, because an idle one may be unloaded, or deleted.
+    const find = () => this.threads.find(threadId)?.record
+    const countTurns = () => find()?.view.turns.length
+    const findQuestion = () => {
+      const { details, view } = find() ?? {}
+      return view?.nextStep?.blocked && !view.archived && !details!.stopped ? view.nextStep.id : null
+    }
+    while (end.outcome === 'done' && find()?.view.nextStep?.blocked) {
+      const [question, count] = [findQuestion(), countTurns()]
+      while (question && findQuestion() === question)
+        await new Promise<void>(resolve => this.looking.add(resolve))
+      if (countTurns() === count || !find()) return { ...end, outcome: 'stopped' }
+      end = await this.whenEnded(threadId)
+    }
+    return end
+  }
+  private lookAgain(): void {
+    for (const look of this.looking) look()
+    this.looking.clear()
   }
   /** Finds the agent for some work: a custom agent, or an agent program with a model. */
   private resolveAgent({ agent, cwd, projectRootPath, title }: ThreadWork) {
@@ -263,6 +288,7 @@ export class WorkThreads implements AgentWork {
   stop(threadId: string): void {
     if (this.beginning.has(threadId)) this.stopped.add(threadId)
     this.threads.find(threadId)?.stop(true)
+    this.lookAgain()
   }
   withdraw(threadId: string): void {
     this.threads.find(threadId)?.withdraw()
@@ -414,6 +440,7 @@ export class WorkThreads implements AgentWork {
     if (!wasWorking && thread.isWorking) this.takeUp?.(thread.record.view.threadId)
   }
   noteSummary(threadId: string, isWaiting: boolean): void {
+    this.lookAgain()
     if (this.waiting.has(threadId) === isWaiting) return
     this.waiting[isWaiting ? 'add' : 'delete'](threadId)
     for (const listener of this.listeners) listener(threadId, isWaiting)

@@ -722,6 +722,7 @@ it.each([
         }
         if (outcome === 'done') end(outcome)
       }),
+    whenAnswered: async (_, ended) => ended,
     stop: () => setTimeout(() => end('stopped'), 50),
     onWaiting(listener) {
       if (outcome === 'asked') setImmediate(() => listener(threadId, true))

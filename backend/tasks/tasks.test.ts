@@ -12,6 +12,7 @@ let settled: string[] = []
 /** Agents that never finish. */
 const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
+  whenAnswered: async (_, end) => end,
   whenAsked: () => Promise.resolve(),
   stop() {},
   archive() {},

@@ -24,9 +24,8 @@ import {
 type Steps = StepsOf<typeof known>
 
 /**
- * Waits until an agent has finished. An agent with an open question hasn't, even if its turn is over: the run waits for the
- * person's answer in the step's thread. The agent is stopped when the run ends or the node's time limit is reached, because nobody
- * would use its result.
+ * Waits until an agent has finished, also for answers that it needs from the person. The agent is stopped when the run ends or the
+ * node's time limit is reached, because nobody would use its result.
  */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
@@ -42,11 +41,9 @@ async function waitFor(
   let isAsking = false
   let isStopped = false
   let isLate = false
-  let tell = () => {}
   const stop = () => {
     isStopped = true
     work.stop(threadId)
-    tell()
   }
   context.onKill(stop)
   let timer: NodeJS.Timeout | undefined
@@ -63,14 +60,9 @@ async function waitFor(
     if (id !== threadId || isWaiting === isAsking) return
     isAsking = isWaiting
     if (waitThroughInput === true) limit()
-    tell()
   })
   try {
-    let end = await whenIdle()
-    while (isAsking && !isStopped) {
-      await new Promise<void>(resolve => (tell = resolve))
-      end = await work.end(threadId)
-    }
+    const end = await work.whenAnswered(threadId, await whenIdle())
     signal.throwIfAborted()
     if (isLate) throw new Error(`The agent took longer than ${timeoutMs} ms.`)
     if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')

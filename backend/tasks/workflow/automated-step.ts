@@ -48,7 +48,8 @@ export async function runAutomatedStep(
 ): Promise<StepEnd> {
   const { runId, step, taskId } = run
   const handedIn: StepReports[] = []
-  const busy = new Set<Promise<unknown>>()
+  /** The work of each thread that is a part of the step. */
+  const ends = new Map<string, Promise<WorkEnd>>()
   let asksForChanges = false
   let lastThread = ''
 
@@ -58,8 +59,8 @@ export async function runAutomatedStep(
   function attend(threadId: string, begin: () => Promise<WorkEnd>): Promise<WorkEnd> {
     lastThread = threadId
     const end = run.attend(threadId, step, async desk => {
-      const result = await begin()
       const { reports } = desk
+      const result = await run.whenDone(threadId, reports, begin())
       handedIn.push(reports)
       if (result.plan && !reports.plan && step === 'planning')
         reports.plan = { markdown: result.plan, workstreams: [] }
@@ -69,8 +70,8 @@ export async function runAutomatedStep(
       }
       return result
     })
-    busy.add(end)
-    end.catch(() => {}).finally(() => busy.delete(end))
+    ends.set(threadId, end)
+    end.catch(() => {})
     return end
   }
   const setProgress = (workstreamProgress: number) =>
@@ -107,13 +108,16 @@ export async function runAutomatedStep(
     whenAsked: threadId => work.whenAsked(threadId),
     say: (threadId, prompt, source, pictureIds) =>
       attend(threadId, () => work.say(threadId, prompt, source, pictureIds)),
-    end: threadId => work.end(threadId),
+    end: threadId => ends.get(threadId) ?? work.end(threadId),
+    // `ends` waits already for the answers that agents need.
+    whenAnswered: (threadId, end) =>
+      ends.has(threadId) ? Promise.resolve(end) : work.whenAnswered(threadId, end),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
     settleTask: id => work.settleTask(id),
     withdraw: threadId => work.withdraw(threadId),
     notify: (threadId, news) => work.notify(threadId, news),
-    findWorkerIn: folder => work.findWorkerIn(folder),
+    findWorkerIn: (...request) => work.findWorkerIn(...request),
     promptedBy: threadId => work.promptedBy(threadId),
     chainOf: threadId => work.chainOf(threadId),
     isLed: threadId => work.isLed(threadId),
@@ -141,7 +145,7 @@ export async function runAutomatedStep(
   })
   // The person has cancelled the run in the list of the automation's runs, so the step ends as well.
   if (!result) run.stop()
-  await Promise.allSettled(busy)
+  await Promise.allSettled(ends.values())
   if (!result || run.isStopped) throw new StepStopped()
 
   const { message, outcome } = result

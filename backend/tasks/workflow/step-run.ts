@@ -150,6 +150,11 @@ export class StepRun {
     }
   }
 
+  /** Waits until an agent has finished. If it has handed in its result, it needs no more answers from the person. */
+  async whenDone(threadId: string, reports: StepReports, ended: Promise<WorkEnd>): Promise<WorkEnd> {
+    const end = await ended
+    return end.plan || Object.keys(reports).length ? end : await this.work.whenAnswered(threadId, end)
+  }
   /** Sends a prompt to an agent and waits for the answer. Throws if the agent fails. */
   async ask(question: Question): Promise<Answer> {
     const step = question.step ?? this.step
@@ -169,7 +174,8 @@ export class StepRun {
     }
     const work = () =>
       this.attend(threadId, step, async ({ reports }) => {
-        const end = await (takenUp ? this.work.end(takenUp) : this.work.run(details, prompt))
+        const ended = takenUp ? this.work.end(takenUp) : this.work.run(details, prompt)
+        const end = await this.whenDone(threadId, reports, ended)
         if (this.isStopped) throw new StepStopped()
         // The person has stopped the agent in its thread, so the whole step is stopped.
         if (end.outcome === 'stopped') {

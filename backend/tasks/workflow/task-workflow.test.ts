@@ -34,6 +34,8 @@ let endTakenUp: () => void
 /** Threads that the person has taken over by writing in them. */
 const led = new Set<string>()
 const archived = new Set<string>()
+/** Resolves when the person has answered what agents still ask at the end of their turns. */
+let answer: Promise<void> | undefined
 /** Error with which all agents refuse their prompts, if it is set. */
 let refusal: Error | undefined
 const projectId = 'p'
@@ -62,6 +64,10 @@ function puppets(): AgentWork {
           end: more => done(end(more)),
         })
       }),
+    whenAnswered: async (_, result) => {
+      await answer
+      return result
+    },
     whenAsked: () => (refusal ? Promise.reject(refusal) : Promise.resolve()),
     stop: threadId => asked.findLast(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
@@ -191,6 +197,18 @@ it('runs plan, implementation, review and fixes, and stops where a person decide
 
   run('request_task_fixes', { taskId: task.id, findings: [{ body: 'Shorter, please.' }] })
   expect((await next(6)).prompt).toContain('Shorter, please.')
+})
+
+it('reviews no work whose agent still waits for an answer after its turn', async () => {
+  let say = () => {}
+  answer = new Promise(resolve => (say = resolve))
+  const task = add('Notes', 'implementing')
+  ;(await next()).end()
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect([stands(task), asked.length]).toEqual(['implementing running implementation', 1])
+  say()
+  expect((await next(2)).work.readOnly).toBe(true)
+  answer = undefined
 })
 
 it('accepts no other text of an agent as a plan', async () => {
