@@ -62,6 +62,13 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
       throw new GitError(
         `The pull request that ${branch} belongs to has other commits. Open it here and refresh it to join both, or pull in a terminal.`,
       )
+    const upstream = await runGit(root, ['for-each-ref', '--format=%(upstream)', own])
+    if (upstream.trim() !== tracked) {
+      const there = tracked.replace('refs/remotes/', '')
+      throw new GitError(
+        `${there} has commits that ${branch} does not have, and a pull doesn't bring them. Fetch, then merge ${there} into ${branch}${isNew ? `, or give ${branch} another name` : ''}.`,
+      )
+    }
     throw new GitError(
       isHere
         ? 'The remote has commits that this branch does not have. Pull first, then push again.'

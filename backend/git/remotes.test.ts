@@ -74,7 +74,15 @@ test("pushing to a fork keeps the upstream, and never suggests overwriting other
   repo.git('reset', '-q', '--hard', sha)
   repo.commit('of others')
   repo.git('push', '-q', 'fork', 'other:main')
-  await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Check it out and pull')
+  // A pull brings the commits of "origin", so it would lead to the same refusal again.
+  const refused = remoteChanges.publishBranch({ cwd, name: 'main' })
+  await expect(refused).rejects.toThrow('Fetch, then merge fork/main into main.')
+  repo.git('switch', '-q', '-c', 'new', first)
+  repo.commit('new here')
+  repo.git('push', '-q', 'fork', 'other:new')
+  const taken = await remoteChanges.pushRepository({ cwd, limit: 1 }).catch((error: unknown) => error)
+  expect(taken).toMatchObject({ message: expect.stringContaining('give new another name') })
+  expect(taken).not.toMatchObject({ reason: 'pullFirst' })
 })
 
 test("a push to somebody's fork that has other commits leads to the pull request, as nothing can be pulled from there", async () => {

@@ -317,7 +317,13 @@ test('a merge completes its task though the repository was renamed, and the remo
   renamed.fullName = 'new-acme/busy'
   forge.repositories.set('new-acme/busy', renamed)
   Object.assign(renamed.pulls.get(1)!, { state: 'closed', merged: true })
-  git(busy, 'remote', 'set-url', 'origin', `${forge.base}/new-acme/busy.git`)
+  const setAddress = (name: string) => git(busy, 'remote', 'set-url', 'origin', `${forge.base}/${name}.git`)
+  setAddress('new-acme/busy')
+  onTestFinished(() => {
+    renamed.fullName = 'acme/busy'
+    forge.repositories.delete('new-acme/busy')
+    setAddress('acme/busy')
+  })
   // The task still names the pull request by the former address.
   const linked = { cwd: busy, repoFullName: 'acme/busy', number: 2 }
   const detail = await backend.invoke('get_pull_request', { ...linked, forceRefresh: true })
