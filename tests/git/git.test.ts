@@ -250,7 +250,8 @@ test('a selection in a diff is copied and sent completely, even if a part was sc
   await expect.poll(copied).toBe(lines.slice(2, 391).join('\n'))
   // An agent adds a line above. The selection stays with its text.
   write('many.txt', ['above', ...lines].join('\n'))
-  await page.getByText('+401').first().waitFor()
+  // The number of lines changes before the diff does.
+  await page.locator('.diff-line', { has: line(390) }).getByText('392', { exact: true }).waitFor()
   await line(390).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy with location' }).click()
   const sent = lines.slice(2, 391).map(text => `+${text}`)

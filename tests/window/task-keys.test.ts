@@ -1,5 +1,5 @@
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -71,4 +71,37 @@ test('text goes to the comment after editing a title, and to the next title afte
   await page.getByRole('dialog', { name: /^Delete task/ }).waitFor()
   await keyboard.press('Enter')
   await card.waitFor({ state: 'detached' })
+})
+
+test('a menu that was opened on a task before its history has arrived stays open', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path)
+  // Simulates a busy computer: everything that the backend tells comes half a second later.
+  const late = join(folder, 'velmora-sidecar')
+  const program = JSON.stringify(resolve('target/debug/velmora-sidecar'))
+  writeFileSync(
+    late,
+    `#!/usr/bin/env node
+    const write = process.stdout.write.bind(process.stdout)
+    if (process.argv.length < 3) process.stdout.write = (...given) => !!setTimeout(write, 500, ...given)
+    require(${program})`,
+  )
+  const app = await openApp({ folder, env: { SIDECAR_PATH: late }, projects: [path] })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  await page.getByRole('treeitem', { name: 'shop' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'View all tasks' }).click()
+  await page.getByRole('button', { name: 'New task', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Title' }).fill('Plums')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('button', { name: 'Open task' }).click()
+  const properties = page.getByLabel('Task properties')
+  await properties.getByRole('button', { name: /^Change status/ }).click()
+  await page.getByRole('button', { name: 'Edit plan' }).waitFor()
+  const menu = page.getByRole('menu').and(page.locator('[data-state=open]'))
+  expect(await menu.getByRole('menuitemcheckbox', { name: 'Done' }).count()).toBe(1)
 })
