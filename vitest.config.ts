@@ -73,9 +73,6 @@ export default defineConfig({
           include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
           // Each window keeps two to three processors busy. More windows at once would only make every test slower.
           maxWorkers: '40%',
-          // On a busy machine, a window may still be too slow for a test. The last lines of a run name each test that passed only
-          // at the second try.
-          retry: 1,
         },
       }),
     ],

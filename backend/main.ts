@@ -117,7 +117,13 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     return await handler(payload)
   }
   const shell = new ShellClient()
-  const around = { work: ai.work, invoke, commentOnTask: tasks.comment, runShell: shell.run }
+  const around = {
+    work: ai.work,
+    invoke,
+    commentOnTask: tasks.comment,
+    findTaskWork: tasks.findWork,
+    runShell: shell.run,
+  }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
   automations.workflows.onChange(pullRequests.noteWaiting)

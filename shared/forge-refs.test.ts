@@ -27,7 +27,9 @@ test.each([
 test.each([
   ['GIT.Home:8443', 'git.home:8443'],
   ['git.home:443', 'git.home'],
-  ['git.home/path', null],
+  ['git.home/tools/git', 'git.home/tools/git'],
+  ['git.home/a b', null],
+  ['git.home/', null],
   ['me@git.home', null],
   ['git .home', null],
   ['git.home:port', null],

@@ -124,16 +124,17 @@ export function findForgeAt<Ref extends ForgeFields>(
   return found.toSorted((a, b) => a.path.length - b.path.length)[0] ?? null
 }
 
-function parseHost(text: string): string | null {
-  if (/[\s/@?#\\]/.test(text) || !URL.canParse(`https://${text}`)) return null
-  return new URL(`https://${text}`).host || null
+/** Reads the place of a forge as a person or a record names it. Null if it isn't a host, with or without a plain path. */
+function parseInstance(text: string): string | null {
+  const [, name = '', path = ''] = /^([^\s/@?#\\]+)((?:\/[\w.~-]+)*)$/.exec(text) ?? []
+  return URL.canParse(`https://${name}`) ? new URL(`https://${name}`).host + path : null
 }
 export function normalizeForgeAccountRef(raw: unknown): ForgeAccountRef | null {
   const { forge, instance, login } = (raw ?? {}) as Record<string, unknown>
   if (typeof forge !== 'string' || typeof instance !== 'string' || typeof login !== 'string') return null
-  const host = parseHost(instance)
-  return host && login.trim() && forgeCliName({ forge })
-    ? { forge, instance: host, login: login.trim() }
+  const place = parseInstance(instance)
+  return place && login.trim() && forgeCliName({ forge })
+    ? { forge, instance: place, login: login.trim() }
     : null
 }
 export function isSameForgeAccount(a: ForgeAccountRef, b: ForgeAccountRef): boolean {

@@ -10,6 +10,8 @@ const stamp = `${root}node_modules/.installed`
 
 /** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
+/** Overrides the settings by which many people have npm leave out some kinds of packages. */
+const WHOLE = ['--include=dev', '--include=optional', '--include=peer', '--legacy-peer-deps=false']
 const isWindows = process.platform === 'win32'
 const ENDING = ['SIGINT', 'SIGTERM', 'SIGHUP']
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}
@@ -69,8 +71,7 @@ const LOAD = `new (require('${COMPILED[0]}'))(':memory:'); require('${COMPILED[1
 
 /** Installs all packages. Passes only if the compiled ones load, because npm also passes without having compiled them. */
 async function install() {
-  // The settings of many people leave out some kinds of packages, or the packages' own scripts.
-  const done = await npm('ci', '--include=dev', '--include=optional', ...RETRIES)
+  const done = await npm('ci', ...WHOLE, ...RETRIES)
   // npm only warns of files that it couldn't write.
   if (!done.passed || done.output.includes('TAR_ENTRY_ERROR')) {
     if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH|E5\d\d)/m.test(done.output)) {

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
-import { root, toolFile } from './root.mjs'
+import { root } from './root.mjs'
 import { prepareTests } from './system-packages.mjs'
 
 await prepareTests()
@@ -17,6 +17,6 @@ await build()
 // The type checks use one processor for minutes, which the test configuration leaves free.
 const results = await Promise.all([
   args.length > 0 || node(join(root, 'tools', 'check.mjs')),
-  node(toolFile('vitest'), 'run', ...args),
+  node(join(root, 'tools', 'run-tests.mjs'), ...args),
 ])
 process.exit(results.every(Boolean) ? 0 : 1)

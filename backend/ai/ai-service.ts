@@ -5,7 +5,7 @@ import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
-import { stopsWhenArchived, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
@@ -230,7 +230,7 @@ export function createAiService(backend: Backend): Service & {
   threads.onSummary = summary => {
     news.noteThread(summary)
     runs.noteSummary(summary)
-    work.noteSummary(summary.threadId, summary.pending.length > 0)
+    work.noteSummary(summary.threadId, summary.pending.length > 0 && !summary.archived)
     help.noteSummary(summary.threadId)
     // The thread's turn has ended, so nobody waits for the answers to its tool calls any more.
     if (summary.busy) return
@@ -565,12 +565,8 @@ export function createAiService(backend: Backend): Service & {
       })),
     list_unsent_ai_prompts: ({ root }) => threads.listUnsent(root),
     set_ai_session_archived({ threadId, archived }) {
-      const { details, view } = threads.get(threadId).record
-      if (archived && stopsWhenArchived(summarizeThread(view, details))) work.stop(threadId)
-      return change(threadId, now => {
-        now.archived = archived
-        if (archived) now.unreadBadge = null
-      })
+      threads.get(threadId).setArchived(archived)
+      return null
     },
     set_ai_session_pinned({ threadId, pinned }) {
       const { record } = threads.get(threadId)

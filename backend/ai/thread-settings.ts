@@ -1,5 +1,6 @@
 import type { AiSessionView, PendingSettings } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { asksNothing } from './thread-rights.ts'
@@ -31,9 +32,9 @@ export class ThreadSettings {
     if (!isWorking) return await this.apply(wanted)
     const { permissionMode } = update
     const isLess = permissionMode !== undefined && !asksNothing(record.view, permissionMode)
-    // If another agent program was chosen, too, the new permission mode means nothing to the running one: modes have other names
+    // If another agent program was chosen before, the new permission mode means nothing to the running one: modes have other names
     // there.
-    if (isLess && !update.provider) this.withdrawFullAccess(wanted.provider ? null : permissionMode)
+    if (isLess && !update.provider) this.withdrawFullAccess(wanted.provider ? ASKS_FIRST : permissionMode)
     const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
     record.change(view => {
       view.pendingSettings = { ...wanted, appliesAt }

@@ -39,6 +39,7 @@ import {
 } from './pending-input.ts'
 import { noteReactions } from './reactions.ts'
 import { Subagents } from './subagents.ts'
+import { summarizeThread } from './summarize-thread.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
@@ -404,6 +405,16 @@ export class Thread {
     this.host.stopCalled(this.view.threadId)
     this.holdQueue()
     this.cutTurn('stop')
+  }
+  setArchived(archived: boolean): void {
+    // Nobody sees what an archived thread asks, and an automation would wait for the answer for ever.
+    if (archived && summarizeThread(this.view, this.record.details).pending.length) this.stop(true)
+    this.record.change(view => {
+      view.archived = archived
+      if (archived) view.unreadBadge = null
+    })
+    this.record.answer()
+    this.record.tellSummary()
   }
   private holdQueue(): void {
     if (this.working) this.queue.hold(STOPPED)

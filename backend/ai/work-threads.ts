@@ -17,6 +17,7 @@ import { withUsualAgent } from './usual-agent.ts'
 import { chainFrom } from './from-agent.ts'
 import { turnText } from './build-prompt.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
+import { summarizeThread } from './summarize-thread.ts'
 import { threadTitle, isPrompt } from './read-view.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest, Thread } from './thread.ts'
@@ -231,8 +232,10 @@ export class WorkThreads implements AgentWork {
     const thread = await this.whenBegun(threadId, found => found)
     // If the person adds prompts meanwhile, they belong to the same work.
     while (thread.isWorking) await thread.whenIdle()
-    const { view } = thread.record
-    const outcome = outcomeOf(thread)
+    const { details, view } = thread.record
+    // An agent may also ask something at the end of its work. Without an answer, that isn't done.
+    const isLeft = view.archived && summarizeThread(view, details).pending.length > 0
+    const outcome = isLeft ? 'stopped' : outcomeOf(thread)
     const last = view.turns.findLast(({ role }) => role === 'assistant')
     return {
       outcome: outcome === 'timedOut' ? 'failed' : outcome,
@@ -273,10 +276,7 @@ export class WorkThreads implements AgentWork {
   }
   archive(threadId: string): void {
     const thread = this.threads.find(threadId)
-    if (!thread || thread.isWorking || thread.record.view.archived) return
-    thread.record.change(view => Object.assign(view, { archived: true, unreadBadge: null }))
-    thread.record.answer()
-    thread.record.tellSummary()
+    if (thread && !thread.isWorking && !thread.record.view.archived) thread.setArchived(true)
   }
   settleTask(taskId: string): void {
     for (const { link, threadId, unreadBadge } of this.threads.listSummaries()) {

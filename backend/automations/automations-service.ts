@@ -11,6 +11,7 @@ import {
 import type {
   Automation,
   AutomationDebugRun,
+  AutomationDebugRunSummary,
   AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
@@ -26,7 +27,6 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest, Worktree } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
-import { findTaskStatus } from './find-task-status.ts'
 import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
@@ -67,6 +67,7 @@ interface Around {
   invoke: Invoke
   runShell: Surroundings['runShell']
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
+  findTaskWork: (taskId: string) => Promise<string>
 }
 
 export function createAutomationsService(
@@ -146,6 +147,23 @@ export function createAutomationsService(
   }
 
   /**
+   * Tells if a run that the person has started by hand was interrupted with nothing left to do but to await its scripts. These are
+   * often servers, and end with Orvo like scripts that are started without an automation.
+   */
+  function onlyAwaitedScripts(
+    { graph }: Automation,
+    { executionId, triggerNodeId }: AutomationDebugRunSummary,
+  ) {
+    const trigger = graph.nodes.find(({ id }) => id === triggerNodeId)
+    const cut = runs.get(executionId)!.steps.filter(({ status }) => status === 'canceled')
+    const isLast = (nodeId: string) => !graph.edges.some(({ source }) => source === nodeId)
+    return (
+      trigger?.type === 'manualTrigger' &&
+      cut.length > 0 &&
+      cut.every(({ nodeId, nodeType }) => nodeType === 'runScriptAction' && isLast(nodeId))
+    )
+  }
+  /**
    * Tells the person what the last session left: runs that were interrupted, because they aren't continued, and chains that wait
    * for an answer, because the question was lost with its window.
    */
@@ -155,7 +173,8 @@ export function createAutomationsService(
       const left = runs.endInterrupted(automation.id)
       const advice = 'Orvo ended while it ran. Start it again if it is still needed.'
       // An automation that starts with Orvo, or was due while Orvo was closed, has started again already.
-      if (left && !known.isBusy(automation.id, left.triggerNodeId))
+      const hasBegunAgain = left && known.isBusy(automation.id, left.triggerNodeId)
+      if (left && !hasBegunAgain && !onlyAwaitedScripts(automation, left))
         tell(automation, left.executionId, 'was interrupted', advice)
       if (!automation.enabled) continue
       for (const run of runs.list(automation.id, Infinity)) {
@@ -178,25 +197,19 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  /** Returns the folder of the thread or task that has triggered a run. Null for a task that was merged into the project. */
-  async function findFolder({ task, thread }: Record<string, unknown>): Promise<string | null> {
-    if (isPlainRecord(thread)) return around.work.folderOf(String(thread.threadId))
-    if (!isPlainRecord(task)) return null
-    const taskId = String(task.id)
-    const { cwd } = await around.invoke('resolve_task_env', { taskId })
-    const found = await around.invoke('get_task', { taskId })
-    const made = found?.task.workflow.postCompletion
-    const isMerged = made?.action === 'migrateToProject' && made.outcome === 'succeeded'
-    return isMerged && findTaskStatus(String(task.status))?.role === 'done' ? null : cwd
-  }
   /** Returns the worktree of the thread or task that has triggered a run. The run's steps work there, and not in the project's folder. */
   async function findWorktree(
     { projectId }: Automation,
-    seeds: Record<string, unknown>,
+    { task, thread }: Record<string, unknown>,
   ): Promise<Worktree | undefined> {
     const project = projects().find(({ id }) => id === projectId)
-    const folder = await findFolder(seeds)
-    if (!project || !folder || folder === project.path) return undefined
+    if (!project) return undefined
+    if (isPlainRecord(task)) {
+      const folder = await around.findTaskWork(String(task.id))
+      return folder === project.path ? undefined : { projectId, folder }
+    }
+    const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
+    if (!folder || folder === project.path) return undefined
     const isInside = isPathInside(folder, project.path)
     // `list_git_worktrees` fails outside of a repository.
     if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined

@@ -57,6 +57,7 @@ beforeEach(() => {
     work: {} as never,
     invoke: () => Promise.resolve([]) as never,
     commentOnTask: () => null as never,
+    findTaskWork: () => null as never,
     runShell,
   })
 })

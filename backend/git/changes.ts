@@ -62,6 +62,23 @@ export async function requireShown(
       throw new GitError(`${path} has changed since it was shown. Look at it again.`, 'unfinished')
 }
 
+const STAGED_SINCE = 'Some files were staged meanwhile. Look again before you commit.'
+/** Refuses to commit staged changes that the person didn't see, because an agent in the same folder has staged them since. */
+async function requireStagedSeen(
+  root: string,
+  entries: readonly StatusEntry[],
+  { only, shown }: Pick<SomeChanges, 'only' | 'shown'>,
+): Promise<void> {
+  const staged = entries.filter(({ stagedKind }) => stagedKind)
+  if (only && staged.some(({ path }) => !only.includes(path))) throw new GitError(STAGED_SINCE)
+  // Where a file has unstaged changes as well, the disk doesn't tell what is staged.
+  await requireShown(
+    root,
+    staged.filter(({ unstagedKind }) => !unstagedKind),
+    shown,
+  )
+}
+
 /** Stages changes. "Stage all" leaves out submodules that are only outdated, and returns these. */
 async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<string[]> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
@@ -197,19 +214,11 @@ export async function commitChanges(request: CommitChanges): Promise<string[]> {
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.', 'unresolved')
-  const staged = entries.filter(({ stagedKind }) => stagedKind)
-  const hasStaged = staged.length > 0
-  // An agent may have staged files in the same folder since the person pressed the button. The commit would hold less, or more,
-  // than the person saw.
+  const hasStaged = entries.some(({ stagedKind }) => stagedKind)
+  // An agent may have staged a part of what was shown. The commit would hold less than the person saw.
   const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)
-  if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
-    throw new GitError('Some files were staged meanwhile. Look again before you commit.')
-  // An agent may have staged new lines since. Where a file has unstaged changes as well, the disk doesn't tell what is staged.
-  await requireShown(
-    root,
-    staged.filter(({ unstagedKind }) => !unstagedKind),
-    shown,
-  )
+  if (only && isPart) throw new GitError(STAGED_SINCE)
+  await requireStagedSeen(root, entries, { only, shown })
   const stagesAll = autoStageAll && !hasStaged
   const behind = stagesAll ? await stage({ root }, { place: null, only, shown }) : []
   if (behind.length && behind.length === entries.length) throw new GitError(describeLeftBehind(behind))
@@ -231,18 +240,24 @@ export async function requireLast(root: string, sha: string | null | undefined):
   if (sha && (await findCommit(root, 'HEAD')) !== sha)
     throw new GitError('There is a newer commit by now. Nothing was changed.')
 }
-export async function amendCommit({ cwd, noVerify, sha }: LastCommit & { noVerify: boolean }): Promise<null> {
+interface Amendment extends LastCommit, SomeChanges {
+  noVerify: boolean
+}
+/** Returns the repository's root, if the last commit and the staged changes are still those that the person saw. */
+async function requireAmendable({ cwd, sha, only, shown }: Amendment): Promise<string> {
   const { root } = await requireRepository(cwd)
   await requireLast(root, sha)
-  await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
+  await requireStagedSeen(root, (await readGitStatus({ root }, 'normal')).entries, { only, shown })
+  return root
+}
+export async function amendCommit(request: Amendment): Promise<null> {
+  const root = await requireAmendable(request)
+  await runCommit(root, ['--amend', '--no-edit', ...skipHooks(request.noVerify)])
   return null
 }
 /** Changes the last commit's message. As always with `git commit --amend`, staged files go into the commit too. */
-export async function amendCommitMessage(
-  request: LastCommit & { message: string; noVerify: boolean },
-): Promise<null> {
-  const { root } = await requireRepository(request.cwd)
-  await requireLast(root, request.sha)
+export async function amendCommitMessage(request: Amendment & { message: string }): Promise<null> {
+  const root = await requireAmendable(request)
   if (!request.message.trim()) throw new GitError('A commit needs a message.')
   const options = ['--amend', '--allow-empty', ...skipHooks(request.noVerify)]
   await runCommit(root, options, request.message)

@@ -1,6 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
+import { requireFolderOf } from '../workspace/project-folder.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -224,8 +225,9 @@ export function createGitService(
         return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left, kept }
       },
       async init_git_repository({ projectId }) {
-        const { path } = findProject(backend.database.documents, projectId)
-        return await gitClient.run('initRepository', { cwd: path })
+        const project = findProject(backend.database.documents, projectId)
+        await requireFolderOf(backend.database.documents, project)
+        return await gitClient.run('initRepository', { cwd: project.path })
       },
       ...messages.handlers,
       get_git_commit_message_generation_target({ projectId, cwd }) {

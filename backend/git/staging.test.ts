@@ -178,6 +178,8 @@ test('files written after the person looked are neither discarded nor committed'
   await expect(all).rejects.toThrow('staged meanwhile')
   const staged = gitChanges.commitChanges({ cwd, ...commit, autoStageAll: false, only: ['sub/later'] })
   await expect(staged).rejects.toThrow('staged meanwhile')
+  const amended = gitChanges.amendCommit({ cwd, noVerify: false, only: [] })
+  await expect(amended).rejects.toThrow('staged meanwhile')
   repo.git('reset', '--quiet')
   repo.write('file', 'c\n')
   await expect(gitChanges.commitChanges({ cwd, ...commit, autoStageAll: false })).rejects.toThrow(

@@ -232,12 +232,18 @@ export class Poller {
     if (listProjects(documents).some(begins)) this.lookNow()
   }
 
+  /** Tells if stored news are of this repository. The remote may have got a new address because the repository was renamed. */
+  private async isOf({ own, repoFullName, reviewRequested }: Signals, place: Place): Promise<boolean> {
+    if (repoFullName === place.repo.repoFullName) return true
+    const [known] = [...own, ...reviewRequested]
+    return !!known && (await this.reader.isAlsoCalled(place, known.number, repoFullName))
+  }
   private async takeSignals(place: Place, projectId: string, lists: Lists): Promise<void> {
     const { documents } = this.backend.database
     const { reviewRequested, yours, allOpen } = this.reader.given.leaveOut(place.repo, lists)
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
-    const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
+    const isSameRepo = before?.viewer === place.login && (await this.isOf(before, place))
     const own = yours ?? (isSameRepo ? before.own : [])
     const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) => {
       // A pull request that was merged is missing in the new list.

@@ -39,15 +39,17 @@ export function findOrigin(
   return kind ? { forge: kind, instance: host } : null
 }
 
+/** Tells if a repository's name can become a part of the forge's addresses without leading elsewhere. */
+export const isPlainName = (repoFullName: string): boolean =>
+  repoFullName.split('/').every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))
+
 /** Returns the name of the repository at an address of the forge's host. Null if another program is there, or no repository. */
 function repoPath({ forge, instance }: ForgeRef, address: RemoteAddress): string | null {
   // Uses the host as the forge's account has it, because the remote may name the same one without its port.
   const [host] = instance.split('/')
   const path = address.isWeb ? pathAtForge({ instance }, `${host}/${address.path}`) : address.path
-  if (!path) return null
+  if (!path || !isPlainName(path)) return null
   const segments = path.split('/')
-  // Allows only plain names, because the path becomes a part of the forge's addresses.
-  if (!segments.every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))) return null
   if (forge === 'azure-devops') {
     // The path is "org/project/_git/repo", or over SSH "v3/org/project/repo".
     const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')

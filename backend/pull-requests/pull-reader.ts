@@ -1,4 +1,4 @@
-import { forgeDisplayName, resolveForgeRef } from '@shared/forge-refs.ts'
+import { forgeDisplayName, isSameForge, resolveForgeRef } from '@shared/forge-refs.ts'
 import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import { isDeepStrictEqual } from 'node:util'
@@ -22,7 +22,13 @@ import { ForgeError } from './forges/http.ts'
 import { GivenReviews } from './given-reviews.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import { pullClient } from './git/pull-client.ts'
-import { findRepoOfRemote, type ProjectRepo, type ProjectRepos } from './project-repos.ts'
+import {
+  findRepoOfRemote,
+  isPlainName,
+  type ProjectRepo,
+  type ProjectRepos,
+  siblingUrl,
+} from './project-repos.ts'
 
 /** Age from which an answer is refreshed. The old one is still returned at once, and the new one follows as an event. */
 const FRESH_MS = 15_000
@@ -124,7 +130,7 @@ export class PullReader {
    */
   async findPull({ cwd, repoFullName, number, ...rest }: OfPull, isChange = false): Promise<Place> {
     const name = { ...resolveForgeRef(rest), repoFullName, number }
-    const repo = await this.repos.findNamed(cwd, name)
+    const repo = (await this.repos.findNamed(cwd, name)) ?? (await this.findRenamed(cwd, name))
     if (repo) return await this.connect(cwd, repo, isChange)
     const text = repoFullName
       ? `This folder has no remote for ${repoFullName}, so pull request ${number} of that repository can't be reached from here. Add one with “git remote add”, or open the pull request at ${forgeDisplayName(name)}.`
@@ -132,6 +138,23 @@ export class PullReader {
     const error = new ForgeError('notFound', text)
     this.availability.note({ cwd, repo: name as ForgeRepo, number }, error)
     throw error
+  }
+  /** Former names of repositories, with the names of the remotes that lead there now. */
+  private readonly renamed = new Map<string, string>()
+  /**
+   * Finds a repository by a name that it had before the folder's remote got its new address. Tasks and open panes still know it by
+   * that one. The forge answers to it, too, so the repository keeps it here.
+   */
+  private async findRenamed(cwd: string, name: PullRequestName): Promise<ProjectRepo | null> {
+    const repo = await this.repos.find(cwd)
+    const { number, repoFullName } = name
+    if (!repo || !isSameForge(repo, name)) return null
+    const key = placeKey({ ...repo, repoFullName })
+    if (this.renamed.get(key) !== repo.repoFullName) {
+      if (!(await this.isAlsoCalled(await this.connect(cwd, repo), number, repoFullName))) return null
+      this.renamed.set(key, repo.repoFullName)
+    }
+    return { ...repo, repoFullName, url: siblingUrl(repo, repoFullName) }
   }
   private async connect(cwd: string, repo: ProjectRepo, isChange = false): Promise<Place> {
     try {
@@ -255,19 +278,26 @@ export class PullReader {
       },
       tell: kept => {
         this.backend.emit('git:pull-request', this.toDetail(place, kept))
-        const { htmlUrl, merged } = kept.value.detail.summary
-        if (!merged) return
-        // Forges also answer to a repository's former name, but with the address of the new one.
-        this.onMerged(this.about(place, number), name =>
-          place.forge.readFacts(name, number).then(
-            ({ detail }) => htmlUrl !== '' && detail.summary.htmlUrl === htmlUrl,
-            (error: unknown) => {
-              if (error instanceof ForgeError && error.kind === 'notFound') return false
-              throw error
-            },
-          ),
-        )
+        if (!kept.value.detail.summary.merged) return
+        this.onMerged(this.about(place, number), name => this.isAlsoCalled(place, number, name))
       },
+    }
+  }
+  /**
+   * Asks the forge if a repository also has another name, because it may have been renamed. Forges answer to a former name, too, but
+   * with a pull request's present address. `number` is any pull request of the repository.
+   */
+  async isAlsoCalled(place: Place, number: number, name: string): Promise<boolean> {
+    if (!isPlainName(name)) return false
+    try {
+      const names = [place.repo.repoFullName, name]
+      const found = await Promise.all(names.map(one => place.forge.readFacts(one, number)))
+      const [here, there] = found.map(({ detail }) => detail.summary.htmlUrl)
+      return here !== '' && here === there
+    } catch (error) {
+      // The account can read this repository. If it can't read the other one, that isn't the same.
+      if (keepsOld(error) || !(error instanceof ForgeError)) throw error
+      return false
     }
   }
   facts(place: Place, number: number, force: boolean): Promise<Kept<PullRequestFacts>> {

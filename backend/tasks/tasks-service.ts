@@ -41,6 +41,7 @@ interface TasksService extends Service {
   commitTrailerIn: (cwd: string) => string | null
   /** Returns a new folder for a task whose worktree is gone. Null if the task was deleted. */
   goOn: TaskPlaces['goOn']
+  findWork: TaskEngine['findWork']
   /** Continues tasks that were stopped because a budget was spent. */
   continuePaid: () => void
   leaveWorktree: (path: string, reason: string) => void
@@ -332,6 +333,7 @@ export function createTasksService(
       automations.onChange(begin)
     },
     goOn: (taskId, inPlaceOf) => places.goOn(taskId, inPlaceOf),
+    findWork: taskId => engine.findWork(taskId),
     continuePaid: () => engine.continuePaid(),
     leaveWorktree: (path, reason) => places.leave(path, reason),
     noteMerged(path) {

@@ -15,11 +15,14 @@ import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { toRealPath } from '@system/places.ts'
 import { findProgram } from '@system/programs.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { Client } from '../clients.ts'
 import type { Handlers, RunningBackend } from '../service.ts'
 import { openBackend } from '../service.ts'
 import { isRunning } from '@system/processes.ts'
+import { putProject } from '../workspace/app-data.ts'
+import { hasFolder } from '../workspace/project-folder.ts'
 import { createTerminalsService } from './terminals-service.ts'
 
 let folder: string
@@ -87,6 +90,22 @@ test('clearing the output of a script clears its result, too', async () => {
   await expect.poll(status).toBe('failed')
   await handlers.clear_terminal_pane({ paneId: 'a' })
   expect(await status()).toBe('idle')
+})
+
+test("nothing starts in a new folder at a renamed project's old path", async () => {
+  const path = join(folder, 'shop')
+  mkdirSync(join(path, '.git'), { recursive: true })
+  const { documents } = backend.database
+  const project: Project = { id: 'p', name: 'shop', path, scriptGroups: [] }
+  putProject(documents, project)
+  expect(await hasFolder(documents, project)).toBe(true)
+  renameSync(path, join(folder, 'store'))
+  mkdirSync(join(path, 'web'), { recursive: true })
+  const lastError = `The folder ${path} is missing. Locate it, or remove the project.`
+  await expect(attach('shell', { ...shell(), cwd: path })).rejects.toThrow(lastError)
+  await attach('script', { kind: 'customScript', command: 'touch here', cwd: join(path, 'web') })
+  const started = await handlers.start_terminal_panes({ paneIds: ['script'] })
+  expect(started).toMatchObject([{ sessionId: null, health: { lastError } }])
 })
 
 test('a late Stop or Restart does not affect the next run', async () => {

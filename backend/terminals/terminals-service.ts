@@ -13,6 +13,7 @@ import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
@@ -302,6 +303,7 @@ export function createTerminalsService(
     const agentId = signInAgent(session)
     await session.start(async () => {
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
+      await requireProjectFolder(backend.database.documents, command.cwd)
       const own = agentId
         ? getSignInEnvironment(backend, agentId)
         : readVariableEnvironment(backend.database.documents)

@@ -8,7 +8,7 @@ import { listProjects } from './app-data.ts'
 import { findGitFolder } from './git-folder.ts'
 
 /** Returns the nearest of the projects that contain a path. */
-const findNearest = (projects: readonly Project[], place: string): Project | undefined =>
+export const findNearest = (projects: readonly Project[], place: string): Project | undefined =>
   projects
     .filter(({ path }) => isPathInside(place, path))
     .toSorted((a, b) => b.path.length - a.path.length)[0]

@@ -4,6 +4,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { isWriteRefusal } from '../storage/explain-failure.ts'
 import type { Documents } from '../storage/documents.ts'
 import { listProjects } from './app-data.ts'
+import { findNearest } from './project-around.ts'
 
 /** Kind of records with the inode number of each project's folder, from when it last contained a repository. */
 const SEEN = 'repository-folder'
@@ -31,9 +32,12 @@ export async function requireFolderOf(documents: Documents, project: Project): P
   if (!(await hasFolder(documents, project)))
     throw new Error(`The folder ${project.path} is missing. Locate it, or remove the project.`)
 }
-/** Does the same if a path is that of a project. */
+/**
+ * Does the same for the project that contains a path. Called before a program is started there, because a folder that only took
+ * the place of a renamed project may contain the same subfolders.
+ */
 export async function requireProjectFolder(documents: Documents, path: string): Promise<void> {
-  const project = listProjects(documents).find(known => known.path === path)
+  const project = findNearest(listProjects(documents), path)
   if (project) await requireFolderOf(documents, project)
 }
 /** Accepts the project's current folder, even without a repository, because the person has chosen it. */

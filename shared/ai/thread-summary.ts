@@ -152,10 +152,3 @@ export function threadSummaryToHistoryEntry(summary: AiThreadSummary): AiSession
     lastActivity: summary.snippet,
   }
 }
-
-/**
- * Tells if archiving a thread stops its agent. The automation would otherwise wait for ever for the answer to a question that nobody
- * sees, and its schedule wouldn't start it again.
- */
-export const stopsWhenArchived = ({ link, pending }: Pick<AiThreadSummary, 'link' | 'pending'>): boolean =>
-  link?.kind === 'automation' && pending.length > 0

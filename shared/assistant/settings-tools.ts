@@ -75,7 +75,7 @@ export const SETTINGS_TOOLS = [
   {
     name: 'set_setting',
     description:
-      'Change one app setting. Saves automatically and is undoable from Settings history. Of a record, or a list whose entries have ids, pass only what changes: all else stays. null removes a field, {"id": "…", "remove": true} an entry.',
+      'Change one app setting. Saves automatically and is undoable from Settings history. Of a record, or a list whose entries have ids, pass only what changes: all else stays. null removes a field, {"id": "…", "remove": true} an entry. To reorder a list, pass the ids of all entries.',
     properties: { key: TEXT, value: ANY },
     required: ['key', 'value'],
   },

@@ -187,8 +187,8 @@ export interface GitCommands {
     Change & InCheckout & { message: string; noVerify: boolean; autoStageAll: boolean },
     null
   >
-  amend_last_git_commit: Command<LastCommit & { noVerify: boolean }, null>
-  amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
+  amend_last_git_commit: Command<Change & LastCommit & { noVerify: boolean }, null>
+  amend_last_git_commit_message: Command<Change & LastCommit & { message: string; noVerify: boolean }, null>
   /** Drafts of commit messages, by the project's id, or project and worktree. */
   list_git_commit_message_drafts: Command<null, Readonly<Record<string, string>>>
   /** Stores the text if the stored one is still `over`. Otherwise, the stored one stays and is returned. */

@@ -7,7 +7,7 @@ import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugRun, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
-import { backend, folder, project } from '../support/agent-project.ts'
+import { backend, folder, project, restart } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
 // These automations run in a usual project: a repository with a remote and an uncommitted file of the person.
@@ -106,14 +106,33 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
-test('a run ends when the person archives the thread whose agent waits for them', async () => {
-  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
-  const { threadId } = (await asked(run)).view!
-  await backend.invoke('set_ai_session_archived', { threadId, archived: true })
-  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ status: 'canceled' }] })
-  const [thread] = await backend.invoke('list_ai_thread_summaries', null)
-  expect([thread, published()]).toMatchObject([{ archived: true, busy: false, pending: [] }, 'Makefile'])
-})
+const question = `use suggest_next_step ${JSON.stringify({ ask: 'Which one?', blocked: true })}`
+test.each([
+  ['during its work', 'edit notes.md', false],
+  ['at its end', question, false],
+  ['in a thread of the person’s own', 'edit notes.md', true],
+])(
+  'a run ends if the person archives the thread whose agent asks them something %s',
+  async (_, prompt, isOwn) => {
+    const { threadId } = isOwn ? await ThreadClient.open(backend, { cwd: project }) : { threadId: null }
+    const run = await start(
+      isOwn
+        ? ['setVariableAction', { name: 's', value: threadId }]
+        : [
+            'runAiPromptAction',
+            { ...agent, prompt: 'say hello', sessionVariable: 's', waitForCompletion: true },
+          ],
+      ['continueAiThreadAction', { sessionVariable: 's', prompt }],
+      ...publish,
+    )
+    const list = async () => (await backend.invoke('list_ai_thread_summaries', null))[0]
+    await expect.poll(async () => (await list())?.pending.length).toBe(1)
+    await expect.poll(async () => (await list())?.busy).toBe(prompt !== question)
+    await backend.invoke('set_ai_session_archived', { threadId: (await list())!.threadId, archived: true })
+    expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{}, { status: 'canceled' }] })
+    expect([await list(), published()]).toMatchObject([{ archived: true, busy: false }, 'Makefile'])
+  },
+)
 test('nothing is published while an agent works for which the run doesn’t wait', async () => {
   const run = await ended(await start(['runAiPromptAction', agent], ...publish))
   expect([run.status, run.error, published()]).toEqual([
@@ -170,7 +189,8 @@ test('an automation that a thread or task in a worktree has triggered works in t
     existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
   await expect.poll(places).toBe(`${cwd}\n`)
 
-  for (const [id, change] of Object.entries({ moved: { from: 'implementing' }, done: { to: 'done' } })) {
+  const changes = { begun: { to: 'implementing' }, moved: { from: 'implementing' }, done: { to: 'done' } }
+  for (const [id, change] of Object.entries(changes)) {
     const moved = createAutomationNode('taskStatusTrigger', { x: 0, y: 0 }, 'n0')
     Object.assign(moved.data, change)
     const taskGraph = graphOf(moved, ['runShellCommandAction', { command: `pwd > ${id}.txt` }])
@@ -185,22 +205,24 @@ test('an automation that a thread or task in a worktree has triggered works in t
   const draft = {
     title: 'Test it',
     body: '',
-    status: 'implementing',
+    status: 'backlog',
     size: 'm',
     parentId: null,
     attachments: [],
   }
   const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const move = (status: string) => {
+    const to = { status, beforeTaskId: null, afterTaskId: null }
+    return backend.invoke('move_task', { taskId, ...to, cancelRunningStep: true })
+  }
+  await move('implementing')
   const findFolder = async () =>
     (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
   await expect.poll(findFolder).toBeTruthy()
   const worktree = (await findFolder())!
-  for (const name of ['where.txt', 'moved.txt', 'done.txt']) {
+  for (const name of ['begun.txt', 'where.txt', 'moved.txt', 'done.txt']) {
     // This merges nothing into the project, so the task's work is still in the worktree.
-    if (name === 'done.txt') {
-      const place = { beforeTaskId: null, afterTaskId: null }
-      await backend.invoke('move_task', { taskId, status: 'done', ...place, cancelRunningStep: true })
-    }
+    if (name === 'done.txt') await move('done')
     await expect.poll(() => existsSync(join(worktree, name))).toBe(true)
     expect(existsSync(join(project, name))).toBe(false)
   }
@@ -301,4 +323,17 @@ test("a server still runs after “Restart script”, and doesn't fail the run i
   await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })
   expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ error: 'It was stopped.' }] })
   expect(await backend.invoke('list_automation_notifications', null)).toEqual([])
+})
+
+test.each<[string, Step[], string[]]>([
+  ['nothing that is reported', [], []],
+  ['an interruption if steps were to follow', publish, ['“Nightly” was interrupted']],
+])('the end of a server with Orvo, after “Run script” by hand, is %s', async (_, steps, told) => {
+  const run = await start(['runScriptAction', { scriptId: serve }], ...steps)
+  await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  await restart('SIGTERM')
+  await backend.invoke('notify_automation_frontend_ready', null)
+  expect((await read(run)).status).toBe('canceled')
+  const notifications = await backend.invoke('list_automation_notifications', null)
+  expect(notifications.map(({ title }) => title)).toEqual(told)
 })

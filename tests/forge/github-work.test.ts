@@ -295,6 +295,44 @@ test('a task knows its pull request, and the merge completes the task', async ()
   await expect.poll(task).toMatchObject({ status: 'done', closedAt: expect.any(Number) })
 })
 
+test('a merge completes its task though the repository was renamed, and the remote has the new name only since', async () => {
+  const { busy, forge } = seeded
+  const { projects } = await backend.invoke('add_project', { path: busy })
+  const { id: ownProject } = projects.find(({ path }) => path === busy)!
+  await backend.event('git:pull-request-signals', ({ repoFullName }) => repoFullName === 'acme/busy')
+  const rest = { body: '', status: null, size: null, parentId: null, attachments: [] }
+  const { id: taskId } = await backend.invoke('create_task', {
+    projectId: ownProject,
+    draft: { title: 'Change', ...rest },
+  })
+  await backend.invoke('link_task_pull_request', { taskId, repoFullName: 'acme/busy', number: 1 })
+  await backend.invoke('move_task', {
+    taskId,
+    status: 'humanReview',
+    beforeTaskId: null,
+    afterTaskId: null,
+  })
+
+  const renamed = forge.repositories.get('acme/busy')!
+  renamed.fullName = 'new-acme/busy'
+  forge.repositories.set('new-acme/busy', renamed)
+  Object.assign(renamed.pulls.get(1)!, { state: 'closed', merged: true })
+  git(busy, 'remote', 'set-url', 'origin', `${forge.base}/new-acme/busy.git`)
+  // The task still names the pull request by the former address.
+  const linked = { cwd: busy, repoFullName: 'acme/busy', number: 2 }
+  const detail = await backend.invoke('get_pull_request', { ...linked, forceRefresh: true })
+  expect(detail!.summary).toMatchObject({ number: 2, repoFullName: 'acme/busy' })
+  const stranger = { ...linked, repoFullName: 'acme/app', forceRefresh: true }
+  await expect(backend.invoke('get_pull_request', stranger)).rejects.toThrow('no remote for acme/app')
+  // Orvo reads all pull requests at once when a project is added.
+  await backend.invoke('add_project', { path: seeded.sample.root })
+  const task = async () => (await backend.invoke('get_task', { taskId }))!.task
+  await expect.poll(task).toMatchObject({
+    status: 'done',
+    pullRequests: [{ repoFullName: 'new-acme/busy', number: 1 }],
+  })
+})
+
 test('a pull request from a fork opens in its own worktree, from which nothing can be pushed', async () => {
   const { forge, sample } = seeded
   execFileSync('git', [

@@ -7,12 +7,12 @@ import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { BindingOf, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect } from 'vitest'
+import { afterEach, beforeEach, expect } from 'vitest'
 import { type SeededForge, seedForge } from '../forge/seeded-forge.ts'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
 import { removeFolder } from './remove-folder.ts'
 
-// For accessibility tests: opens a window with records of every kind.
+// For accessibility tests: opens a window for each of them, which can have records of every kind.
 
 const axe = readFileSync(resolve('node_modules/axe-core/axe.min.js'), 'utf8')
 const THEMES = {
@@ -24,7 +24,7 @@ let seeded: SeededForge
 let app: OpenApp
 export let page: Page
 /** Accessibility violations by the name of the view. */
-export const faults: Record<string, string[]> = {}
+export let faults: Record<string, string[]> = {}
 
 export const invoke = <T>(command: string, payload?: unknown) =>
   page.evaluate(([name, given]) => window.sidecar!.invoke(name, given), [
@@ -100,7 +100,8 @@ export async function choose(command: string): Promise<void> {
   await page.getByRole('option', { name: command }).first().click()
 }
 
-beforeAll(async () => {
+beforeEach(async () => {
+  faults = {}
   seeded = await seedForge()
   const folder = makeTestFolder()
   const shop = join(folder, 'home', 'code', 'shop')
@@ -118,7 +119,7 @@ beforeAll(async () => {
   page = app.page
   await page.setViewportSize({ width: 1500, height: 1100 })
 })
-afterAll(async () => {
+afterEach(async () => {
   await app.quit()
   seeded.forge.close()
   seeded.sample.remove()

@@ -226,6 +226,7 @@ test('after a kill, a command in a closed pane is still listed, but an idle shel
 test('after a kill at the end of a run, its result never appears with the output of another run', async () => {
   const binding = run('cat code; exit $(cat code)')
   await show('p', binding)
+  let before: string | undefined = ''
   for (let code = 1; code < 6; code++) {
     writeFileSync(join(folder, 'code'), `${code}`)
     await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
@@ -233,11 +234,13 @@ test('after a kill at the end of a run, its result never appears with the output
     await backend.end('SIGKILL')
     start()
     const { state, seedBase64 } = await show('p', binding)
-    // If the kill came before the end was stored, so may it have come before the output, or before anything of this run.
-    const own = state.exitCode === null ? ['', `${code}`, `${code - 1}`] : [`${state.exitCode}`]
+    // If the kill came before the end was stored, so may it have come before the output, or before anything of this run. Then the
+    // pane shows what it showed before.
+    const own = state.exitCode === null ? ['', `${code}`, before] : [`${state.exitCode}`]
     // The stored output of earlier runs comes first.
     const printed = Buffer.from(seedBase64, 'base64').toString().split('\x1b]633;R\x07').at(-1)
     expect(own).toContain(printed)
+    before = printed
   }
 })
 

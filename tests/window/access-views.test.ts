@@ -63,6 +63,7 @@ test('lists, dialogs and settings are accessible in light, dark and high contras
 }, 400_000)
 
 test('the phone layout is accessible', async () => {
+  await fillRecords()
   const settings = await invoke<object>('get_settings')
   await invoke('save_settings', { settings: { ...settings, mobilePreview: true } })
   await page.reload()

@@ -91,7 +91,7 @@ test('closing asks once if programs are running, and not otherwise', async () =>
   const { host, page, folder } = app
   const path = join(folder, 'home', 'shop')
   mkdirSync(path)
-  writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: { serve: 'sleep 600' } }))
+  writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: { serve: 'echo up; sleep 600' } }))
   await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
   await page.evaluate(async path => {
     const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
@@ -100,9 +100,12 @@ test('closing asks once if programs are running, and not otherwise', async () =>
   await page.reload()
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('treeitem', { name: 'serve' }).click()
-  await page.getByRole('region', { name: 'serve', exact: true }).waitFor()
+  const pane = page.getByRole('region', { name: 'serve', exact: true })
+  await pane.waitFor()
   await page.keyboard.press('Control+Enter')
   await page.getByRole('treeitem', { name: 'serve' }).getByRole('img', { name: 'Running' }).waitFor()
+  // Npm itself misses a Ctrl+C that comes before its command has begun.
+  await pane.getByText('up', { exact: true }).waitFor()
 
   const close = (way: 'close' | 'quit') => page.evaluate(way => void window.sidecar!.window[way](), way)
   const question = page.getByRole('dialog', { name: 'Close Orvo?' })

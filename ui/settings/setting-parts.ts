@@ -13,6 +13,11 @@ function partsOfBoth(a: unknown, b: unknown): [Map<string, unknown>, Map<string,
   const [first, second] = [partsOf(a), partsOf(b)]
   return first && second && Array.isArray(a) === Array.isArray(b) ? [first, second] : null
 }
+/** Returns the ids of a list's entries in their order, without those that another list lacks. Null if either is no such list. */
+function orderOf(list: unknown, other: unknown): string | null {
+  const both = Array.isArray(list) ? partsOfBoth(list, other) : null
+  return both && [...both[0].keys()].filter(id => both[1].has(id)).join(', ')
+}
 const isRemoval = (part: unknown) => part === null || (isPlainRecord(part) && part.remove === true)
 
 /**
@@ -22,10 +27,13 @@ const isRemoval = (part: unknown) => part === null || (isPlainRecord(part) && pa
 export function changeSettingParts(current: unknown, given: unknown): unknown {
   const both = partsOfBoth(current, given)
   if (!both) return given
-  const [parts, changes] = both
+  const [before, changes] = both
+  // Their order counts only if all entries are named. Otherwise, some could be named just because they change.
+  const isWhole = [...before.keys()].every(name => changes.has(name))
+  const parts = new Map(isWhole ? [] : before)
   for (const [name, part] of changes)
     if (isRemoval(part)) parts.delete(name)
-    else parts.set(name, changeSettingParts(parts.get(name), part))
+    else parts.set(name, changeSettingParts(before.get(name), part))
   return Array.isArray(current) ? [...parts.values()] : Object.fromEntries(parts)
 }
 
@@ -44,9 +52,11 @@ export function listSettingDifferences(
   const both = partsOfBoth(before, after)
   if (!both) return [{ path, before, after }]
   const names = new Set(both.flatMap(parts => [...parts.keys()]))
-  return [...names].flatMap(name =>
+  const parts = [...names].flatMap(name =>
     listSettingDifferences(both[0].get(name), both[1].get(name), [...path, name]),
   )
+  const order = { path, before: orderOf(before, after), after: orderOf(after, before) }
+  return order.before === order.after ? parts : [...parts, order]
 }
 
 /**

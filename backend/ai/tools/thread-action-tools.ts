@@ -198,14 +198,11 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
       properties: { ...THREAD, title: TEXT, archived: { type: 'boolean' }, pinned: { type: 'boolean' } },
       required: ['threadId'],
       run(callerId, { archived, pinned, threadId, title }) {
-        const { record } = find(callerId, threadId)
+        const thread = find(callerId, threadId)
+        const { record } = thread
         if (textOf(title)) record.details.generatedTitle = textOf(title)!
         if (typeof pinned === 'boolean') record.details.pinned = pinned
-        if (typeof archived === 'boolean')
-          record.change(view => {
-            view.archived = archived
-            if (archived) view.unreadBadge = null
-          })
+        if (typeof archived === 'boolean') thread.setArchived(archived)
         record.answer()
         record.tellSummary()
         return { threadId }

@@ -2,7 +2,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, s
 import { join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { putProject } from '../../workspace/app-data.ts'
+import { hasFolder } from '../../workspace/project-folder.ts'
 import { digestOf } from './file-state.ts'
 import { commit, database, edit, files, folder, git, note, openThread } from './fake-turn.ts'
 import { path, read, root, run, write } from './fake-turn.ts'
@@ -230,6 +233,18 @@ test('in a folder without a repository, an undo also restores what commands have
   expect(readAll()).toEqual(before)
   await files.redo('turn')
   expect(readAll()).toEqual(after)
+})
+
+test("an undo writes nothing in a new folder at a renamed project's old path", async () => {
+  const project: Project = { id: 'p', name: 'project', path: root, scriptGroups: [] }
+  putProject(database.documents, project)
+  await hasFolder(database.documents, project)
+  edit('1', 'a', null)
+  await files.summarize('turn')
+  renameSync(root, join(folder, 'moved'))
+  write('cache/index', 'written by a server that went on')
+  await expect(files.revert('turn')).rejects.toThrow(`The folder ${root} is missing. Locate it`)
+  expect(Object.keys(readAll())).toEqual(['cache/index'])
 })
 
 test("what programs write in the home folder isn't listed as the change of a turn", async () => {

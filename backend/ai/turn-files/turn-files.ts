@@ -14,6 +14,7 @@ import { isPathInside } from '@shared/paths.ts'
 import { inRealFolder, toRealPath } from '@system/places.ts'
 import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
 import type { Database } from '../../storage/database.ts'
+import { requireProjectFolder } from '../../workspace/project-folder.ts'
 import {
   type Checkout,
   findCheckout,
@@ -262,7 +263,7 @@ export class TurnFiles {
    * restored until the person has decided about each of these.
    */
   async revert(turnId: string, choices: readonly UndoChoice[] = []): Promise<UndoneFiles> {
-    this.requireFolder()
+    await this.requireFolder()
     const listChanged = () => this.kept.list(turnId).filter(({ path, was }) => !isAsBefore(path, was))
     const changed = listChanged()
     if (!changed.length) throw new Error('There is nothing to undo: all files are as before the turn.')
@@ -303,7 +304,7 @@ export class TurnFiles {
   }
   /** Restores the changes that an undo has taken back, unless one of the files was changed since. */
   async redo(turnId: string): Promise<void> {
-    this.requireFolder()
+    await this.requireFolder()
     const id = undoneId(turnId)
     const undone = this.kept.list(id)
     if (!undone.length) throw new Error('Orvo has no copy of what was undone.')
@@ -314,9 +315,10 @@ export class TurnFiles {
     // Without this, the next undo of the turn would add to these copies.
     this.kept.remove(id)
   }
-  private requireFolder(): void {
+  private async requireFolder(): Promise<void> {
     if (!existsSync(this.folder()))
       throw new Error('Nothing was put back: the folder in which the agent worked is gone.')
+    await requireProjectFolder(this.database().documents, this.folder())
   }
   private nameOf(path: string): string {
     return relative(this.folder(), path)

@@ -65,6 +65,26 @@ test('a squash merge is recognized even if the same lines have changed before th
   expect(await ask(head)).toBe(true)
 })
 
+test.each([
+  ['a squash', squash],
+  ['a rebase', rebase],
+])('a commit that only changes the indentation after %s counts as unmerged', async (_, merge) => {
+  const head = change('a\nif b:\n  b()\nc\n')
+  repo.git('switch', '-q', 'main')
+  repo.write('other', 'x\n')
+  repo.commit('other')
+  merge()
+  expect(await ask(head)).toBe(true)
+  repo.git('switch', '-q', 'work')
+  const indented = change('a\nif b:\n  b()\n  c\n')
+  const back = change('a\nif b:\n    b()\nc\n')
+  expect(await ask(indented)).toBe(false)
+  expect(await ask(back)).toBe(false)
+  repo.git('commit', '-q', '--amend', '-m', 'in one')
+  repo.git('reset', '-q', '--soft', 'main~2')
+  expect(await ask(repo.commit('in one'))).toBe(false)
+})
+
 test('commits are unmerged again after the target branch was reset to before their merge or squash', async () => {
   const head = change('a\nB\nc\n')
   repo.git('switch', '-q', 'main')

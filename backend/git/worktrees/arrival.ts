@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { currentBranch } from '../current-branch.ts'
 import { tryMerge } from '../merge-room.ts'
 import { NOBODY } from '../put-away.ts'
+import { DIFF_OPTIONS } from '../reads/diff-files.ts'
 import { findCommits, requireCommit, requireRepository } from '../repository.ts'
 import { type GitError, runGit } from '../run-git.ts'
 
@@ -87,11 +88,34 @@ const without = (commits: readonly string[]) => commits.map(commit => `^${commit
 const listCommits = async (cwd: string, ...range: string[]) =>
   list(await runGit(cwd, ['rev-list', '--topo-order', '--stdin'], { input: `${range.join('\n')}\n` }))
 
+/** Returns the lines that each of these commits adds and removes, with the names of the files. */
+async function readChangedLines(cwd: string, commits: readonly string[]): Promise<string[]> {
+  const options = [...DIFF_OPTIONS, '--root', '--no-renames', '--unified=0', '--stdin']
+  const patches = await runGit(cwd, ['diff-tree', ...options], { input: `${commits.join('\n')}\n` })
+  const changes: string[][] = []
+  for (const line of patches.split('\n'))
+    if (/^[0-9a-f]{40,}$/.test(line)) changes.push([])
+    else if (/^[-+]/.test(line)) changes.at(-1)!.push(line)
+  return changes.map(lines => lines.join('\n'))
+}
 /**
  * Tells if a branch has a commit with the same changes for each commit of another branch. A merge commit never counts as the same.
  */
-const hasEqualCommits = async (cwd: string, tip: string, head: string): Promise<boolean> =>
-  !(await runGit(cwd, ['rev-list', '--max-count=1', '--cherry-pick', '--right-only', `${tip}...${head}`]))
+async function hasEqualCommits(cwd: string, tip: string, head: string): Promise<boolean> {
+  const range = `${tip}...${head}`
+  if (await runGit(cwd, ['rev-list', '--max-count=1', '--cherry-pick', '--right-only', range])) return false
+  // Git has ignored all blanks in this comparison. A commit that only indents lines again would count as the one that added them.
+  const marked = list(await runGit(cwd, ['rev-list', '--cherry-mark', range]))
+  const equal = marked.flatMap(line => (line.startsWith('=') ? line.slice(1) : []))
+  const own = new Set(await listCommits(cwd, head, `^${tip}`))
+  const there = new Set(
+    await readChangedLines(
+      cwd,
+      equal.filter(commit => !own.has(commit)),
+    ),
+  )
+  return (await readChangedLines(cwd, [...own])).every(lines => there.has(lines))
+}
 
 async function compareContent(cwd: string, tip: string, head: string): Promise<boolean> {
   const base = (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()

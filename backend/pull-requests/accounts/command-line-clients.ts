@@ -37,7 +37,9 @@ export async function readCliHosts({ forge }: { forge: string }): Promise<string
   if (printed === null) return null
   const lines = printed.split('\n')
   return [
-    ...new Set(lines.filter(line => /^[\w-]+(\.[\w-]+)+(:\d+)?$/.test(line.trim()) && !/^\s/.test(line))),
+    ...new Set(
+      lines.filter(line => /^[\w-]+(\.[\w-]+)+(:\d+)?(\/[\w.~-]+)*$/.test(line.trim()) && !/^\s/.test(line)),
+    ),
   ]
 }
 

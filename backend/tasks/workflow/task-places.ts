@@ -192,6 +192,29 @@ export class TaskPlaces {
       )
     }
   }
+  /** Creates a worktree for a task, unless the task has a folder already, or the repository has no commits yet. */
+  async make(taskId: string, allowLowDisk: boolean, inPlaceOf?: string): Promise<void> {
+    const { projectId } = this.records.get(taskId)
+    await this.requireRoot(projectId)
+    if (!(await gitClient.run('hasCommit', { cwd: this.rootOf(projectId) }))) return
+    const task = this.records.get(taskId)
+    if (!this.hasPlace(task)) await this.makeFor(this.ownerOf(task), allowLowDisk, inPlaceOf)
+  }
+  /** Returns the project's folder within a worktree. It isn't the worktree itself if the project is only a part of the repository. */
+  private async findFolderIn(path: string, projectRootPath: string): Promise<string> {
+    const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
+    // In the branch, the project's folder may be a link. Agents would read and write whatever that leads to.
+    const isThere = known && existsSync(known.folder) && resolveInside(path, known.folder)
+    return isThere ? known.folder : path
+  }
+  /** Returns the folder that has a task's work: its worktree, or the project's own folder once that was merged. */
+  async findWork(taskId: string): Promise<string> {
+    const task = this.records.get(taskId)
+    const [path, projectRootPath] = [this.worktreeOf(task), this.rootOf(task.projectId)]
+    const { action, outcome } = task.workflow.postCompletion ?? {}
+    const isMerged = !isOpen(task) && action === 'migrateToProject' && outcome === 'succeeded'
+    return path && !isMerged ? await this.findFolderIn(path, projectRootPath) : projectRootPath
+  }
   /** Returns the folder in which agents work on a task. If the task should have a worktree, it is created first. */
   async prepare(
     taskId: string,
@@ -203,8 +226,7 @@ export class TaskPlaces {
     const task = () => this.records.get(taskId)
     const projectRootPath = this.rootOf(task().projectId)
     await this.requireRoot(task().projectId)
-    const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
-    if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk, inPlaceOf)
+    if (makesOwn) await this.make(taskId, allowLowDisk, inPlaceOf)
     const path = this.worktreeOf(task())
     if (!path) {
       await this.requireEarlierWork(task())
@@ -227,10 +249,6 @@ export class TaskPlaces {
       const commit = isNew ? await this.findStart(task()) : undefined
       await gitClient.run('renewWorktree', { cwd: path, targetBranch, commit })
     }
-    const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
-    // In the branch, the project's folder may be a link. Agents would read and write whatever that leads to.
-    const isThere = known && existsSync(known.folder) && resolveInside(path, known.folder)
-    const cwd = isThere ? known.folder : path
-    return { cwd, projectRootPath }
+    return { cwd: await this.findFolderIn(path, projectRootPath), projectRootPath }
   }
 }

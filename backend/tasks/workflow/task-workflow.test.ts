@@ -94,6 +94,7 @@ function start(): void {
     invoke: (name, payload) =>
       Promise.resolve(name === 'list_ai_thread_summaries' ? [] : run(name, payload)) as never,
     commentOnTask: service.comment,
+    findTaskWork: service.findWork,
     runShell,
   })
   service.useAutomations(automations.workflows)

@@ -225,6 +225,18 @@ export class TaskEngine {
       : this.places.folderOf(task)
   }
 
+  /**
+   * Returns the folder that has a task's work. If agents are about to begin on it in a new worktree, that is created first. What is
+   * done for the task until then would otherwise happen in the project's own folder, with the person's files.
+   */
+  async findWork(taskId: string): Promise<string> {
+    const task = this.records.get(taskId)
+    const { state, step } = task.workflow.state === 'idle' ? this.standingOf(task) : task.workflow
+    if (state !== 'idle' && step && this.getsWorktree(task, step))
+      await this.places.make(taskId, this.lowDiskAllowed.has(taskId))
+    return await this.places.findWork(taskId)
+  }
+
   private async start(task: Task): Promise<void> {
     const step = task.workflow.step!
     const settings = this.settingsOf(task)

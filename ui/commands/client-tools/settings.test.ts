@@ -98,6 +98,12 @@ test.each([
     ['gitWorktreeCopyPatterns.allProjects'],
   ],
   ['mcpServers', [{ id: 'mail', name: 'Post' }], ['Mail › Name: mail → Post'], ['mcpServers.mail.name']],
+  [
+    'mcpServers',
+    [{ id: 'mail' }, { id: 'files' }],
+    ['MCP servers: files, mail → mail, files'],
+    ['mcpServers'],
+  ],
 ])('an agent that sets a part of "%s" changes only %j', async (key, value, asked, changed) => {
   expect(await change(key, value)).toEqual({ asked, changed })
 })

@@ -1,7 +1,6 @@
 import {
   type AiSessionHistoryEntry,
   type AiThreadSummary,
-  stopsWhenArchived,
   threadSummaryToHistoryEntry,
 } from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -136,10 +135,10 @@ export function createThreadHistory(
     })
     const unnamed = atWork.length - named.length
     const who = listWords([...named, ...(unnamed ? [pluralizeCount(unnamed, 'other')] : [])])
-    const someStop = atWork.some(id => stopsWhenArchived(state.aiThreadSummaries[id]!))
+    const someStop = atWork.some(id => state.aiThreadSummaries[id]!.pending.length)
     const answer = await askConfirmation({
       title: 'Some threads are at work',
-      description: `${who} ${atWork.length === 1 ? 'is at work or waits' : 'are at work or wait'} for you. Agents work on when their threads are archived, but you no longer see them.${someStop ? ' Only those of automations are stopped if they wait for you.' : ''}`,
+      description: `${who} ${atWork.length === 1 ? 'is at work or waits' : 'are at work or wait'} for you. Agents work on when their threads are archived, but you no longer see them.${someStop ? ' Only those that wait for you are stopped.' : ''}`,
       ...(hasOthers
         ? { confirmLabel: 'Archive the others', secondaryLabel: 'Archive all' }
         : { confirmLabel: 'Archive all' }),
@@ -213,7 +212,7 @@ export function createThreadHistory(
       if (archived && summary?.pending.length) {
         const answer = await askConfirmation({
           title: `Archive “${entry ? threadDisplayTitle(entry) : summary.title}”?`,
-          description: `Its agent waits for your answer, and ${stopsWhenArchived(summary) ? 'would be stopped' : 'would go on waiting where you don’t see it'}.`,
+          description: 'Its agent waits for your answer, and would be stopped.',
           confirmLabel: 'Archive anyway',
         })
         if (answer !== true) return

@@ -29,7 +29,8 @@ interface LastCommitOptions extends GitActionOptions {
   /** The commit to change. If there is a newer one, the command is refused. */
   sha?: string
 }
-type HookOptions = Pick<CommitOptions, 'noVerify'> & LastCommitOptions
+/** With `SeenFiles`, the commit is refused if other changes are staged by now. */
+type AmendOptions = Pick<CommitOptions, 'noVerify'> & Partial<SeenFiles> & LastCommitOptions
 
 export interface GitCommits {
   commitGitChanges: (projectId: string, message: string, options?: CommitOptions) => Promise<boolean>
@@ -45,8 +46,8 @@ export interface GitCommits {
     options?: GitCheckoutOptions,
   ) => Promise<GitOperationResult | null>
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
-  amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
-  amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
+  amendLastGitCommit: (projectId: string, options?: AmendOptions) => Promise<boolean>
+  amendLastGitCommitMessage: (projectId: string, message: string, options?: AmendOptions) => Promise<boolean>
   /**
    * Merges the branch `name` into a worktree, and leaves conflicts there. If `commit` is given, the worktree's changes are
    * committed first.
@@ -139,12 +140,14 @@ export function createGitCommits(
         await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd, sha }), options),
       )
     },
-    async amendLastGitCommit(projectId, { noVerify = false, sha, ...options } = {}) {
-      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha })
+    async amendLastGitCommit(projectId, { noVerify = false, sha, only, shown, ...options } = {}) {
+      const request = { noVerify, sha, only, shown }
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, ...request })
       return isDone(await mutateProject(projectId, send, { ...commitAt(options.worktreePath), ...options }))
     },
-    async amendLastGitCommitMessage(projectId, message, { noVerify = false, sha, ...options } = {}) {
-      const request = { message, noVerify, sha }
+    async amendLastGitCommitMessage(projectId, message, given = {}) {
+      const { noVerify = false, sha, only, shown, ...options } = given
+      const request = { message, noVerify, sha, only, shown }
       const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, ...request })
       return isDone(await mutateProject(projectId, send, { ...commitAt(options.worktreePath), ...options }))
     },

@@ -415,6 +415,37 @@ test('a message that is written while a commit is undone stays as it is, and the
   expect(git.pendingCommitMessageRestores['id:/till']).toBe(commit.message)
 })
 
+test('amending folds in what was staged when the person asked, though more is staged before they confirm', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/fold')
+  const store = await backend.openPage()
+  await store.init()
+  const summary = { branch: 'main', upstream: 'origin/main', ahead: 0, stagedCount: 1 }
+  const recentCommits = [{ sha: 'a1', subject: 'Fold' }]
+  const staged = [{ path: 'shirt', fileKey: 'white' }]
+  const sent: unknown[] = []
+  Object.assign(backend.answers, {
+    get_git_repo_snapshot: () => ({ summary, recentCommits }),
+    get_git_worktree: () => ({ summary, staged: [...staged], unstaged: [{ path: 'sock', fileKey: 'red' }] }),
+    amend_last_git_commit: (request: object) => (sent.push(request), null),
+    amend_last_git_commit_message: (request: object) => (sent.push(request), null),
+  })
+  await store.refreshGitProject('id:/fold')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  setConfirmationPresenter(() => {
+    staged.push({ path: 'late', fileKey: 'blue' })
+    return Promise.resolve(true)
+  })
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  const shown = { shirt: 'white' }
+  await useGitCommitActions().amendLastCommit('id:/fold')
+  expect(sent).toMatchObject([{ sha: 'a1', only: ['shirt'], shown }])
+  staged.pop()
+  store.openGitAmendMessageDialog('id:/fold')
+  await useGitCommitActions().submitAmendMessage('id:/fold', 'Fold well')
+  expect(sent[1]).toMatchObject({ sha: 'a1', message: 'Fold well', only: ['shirt'], shown })
+})
+
 test('commands on the last commit or stash of a worktree run there, and those of another checkout are asked about', async () => {
   const backend = new FakeBackend()
   backend.addProject('/desk')

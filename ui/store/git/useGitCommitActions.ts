@@ -1,6 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitLogCommit, GitOperation, GitOperationResult, GitRepoSummary } from '@shared/contract/git.ts'
 import { watch } from 'vue'
+import { listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -16,7 +17,7 @@ import {
 import { CONFLICTS_HINT, RESOLVED_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { readMainRemote } from './main-remote.ts'
-import { untilDone } from './orders-in-turn.ts'
+import { hasOrders, untilDone } from './orders-in-turn.ts'
 import { isSending } from './slow-work.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
@@ -145,6 +146,19 @@ export function useGitCommitActions(): GitCommitActions {
     return await ask({ title: 'Change a published commit?', description, confirmLabel })
   }
 
+  /**
+   * Lists the changes that are staged when the person orders the commit. It may have to wait for others or for an answer, and an agent
+   * in the same folder may stage more meanwhile.
+   */
+  async function listStaged(id: string, worktreePath: string | null): Promise<Partial<SeenFiles>> {
+    // A file that is just being staged is still listed as unstaged.
+    const isStaging = hasOrders(worktreePath ?? pathOf(id) ?? '')
+    const changes = await (worktreePath
+      ? store.refreshGitLinkedWorktree(id, worktreePath)
+      : store.refreshGitWorktree(id, { silent: true }))
+    return changes ? listSeen(changes.staged, isStaging ? changes.unstaged : []) : {}
+  }
+
   const draftKeyOf = (id: string, worktreePath: string | null) =>
     worktreePath ? linkedWorktreeKey(id, worktreePath) : id
   const tellNone = (id: string, verb: string, icon: string) =>
@@ -242,7 +256,9 @@ export function useGitCommitActions(): GitCommitActions {
       await undone.finally(nextMessage.stop)
     },
     async amendLastCommit(projectId, worktreePath = null) {
-      const amend = store.amendLastGitCommit
+      const staging = listStaged(projectId, worktreePath)
+      const amend: typeof store.amendLastGitCommit = async (id, options) =>
+        await store.amendLastGitCommit(id, { ...options, ...(await staging) })
       await changeLast(projectId, worktreePath, ['Amend', 'edit-3'], amend, ({ subject }, staged) => {
         const folded = `Folded ${pluralizeCount(staged, 'file')} into "${subject}".`
         const isWritten = store.state.git.commitMessageDrafts[draftKeyOf(projectId, worktreePath)]?.trim()
@@ -300,6 +316,7 @@ export function useGitCommitActions(): GitCommitActions {
       if (!text) return false
       const dialog = store.state.git.amendMessageDialog
       const { worktreePath } = dialog
+      const staged = await listStaged(projectId, worktreePath)
       const subjectOf = () =>
         (dialog.commit ?? store.getGitRepoSnapshot(projectId)?.recentCommits[0])?.subject
       const before = subjectOf()
@@ -308,7 +325,7 @@ export function useGitCommitActions(): GitCommitActions {
         : summaryOf(projectId)
       const place = [projectId, worktreePath] as const
       if (!(await mayRewrite(place, summary, before ?? 'The last commit', 'Amend message'))) return false
-      const of = { sha: dialog.sha ?? undefined, worktreePath }
+      const of = { sha: dialog.sha ?? undefined, worktreePath, ...staged }
       const amend = store.amendLastGitCommitMessage
       const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
       const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, ...of }), {

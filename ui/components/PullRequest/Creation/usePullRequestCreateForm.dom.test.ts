@@ -41,7 +41,7 @@ test("a generated draft replaces the previous one, but never the person's own te
   await nextTick()
   const { edit, draftWithAi, fields } = form
   edit({ base: 'main', head: 'taps', body: 'My line ' })
-  fields.title = 'taps'
+  await expect.poll(() => fields.title).toBe('taps')
   await draftWithAi()
   expect(fields).toMatchObject({ title: 'Add taps', body: 'First draft.\n\nMy line ' })
   const drafting = draftWithAi()
@@ -113,6 +113,30 @@ test('commits that are added while the dialog is open are shown in it and publis
   backend.answers.create_pull_request = sent
   await submit()
   expect(JSON.stringify(sent.mock.calls)).toContain('"headSha":"b"')
+})
+
+test('nothing is created before the title of the chosen commits is known', async () => {
+  const { edit, fields, canSubmit } = openForm()
+  const defaults = { headBranch: 'nuts', baseBranch: 'main' }
+  let answer = (_: unknown) => {}
+  backend.answers.get_git_branch_merge_preview = () => new Promise(resolve => (answer = resolve))
+  const opened = { open: true, projectId: 'id:/shop', cwd: '/shop', defaults }
+  Object.assign(page.state.pullRequests.createModal, opened)
+  await nextTick()
+  for (const [head, subject] of [
+    ['nuts', 'Add nuts'],
+    ['seeds', 'Add seeds'],
+  ]) {
+    edit({ head })
+    await nextTick()
+    expect(canSubmit.value).toBe(false)
+    answer({ commits: [{ sha: 'a', subject }], files: [] })
+    await expect.poll(() => fields.title).toBe(subject)
+    expect(canSubmit.value).toBe(true)
+  }
+  backend.answers.get_git_branch_merge_preview = () => ({ commits, files: [] })
+  Object.assign(page.state.pullRequests.createModal, { open: false, cwd: null, defaults: null })
+  await nextTick()
 })
 
 test('if the branch already has a pull request, the new title and description become an unsaved edit of it', async () => {

@@ -78,7 +78,7 @@ export function usePullRequestCreateForm() {
   /** The two branches for which a title was proposed. The title then stays, even if commits are added. */
   let titledFor = ''
   function suggestTitle(): void {
-    if (edited.title || titledFor === of().join('\n')) return
+    if (edited.title || previewLoading.value || titledFor === of().join('\n')) return
     if (preview.value) titledFor = of().join('\n')
     const [only, more] = preview.value?.commits ?? []
     fields.title = only && !more ? only.subject : fields.head
@@ -159,7 +159,6 @@ export function usePullRequestCreateForm() {
       restoreUnsent()
       suggestBase()
       if (!edited.body && next.bodyTemplate) fields.body = next.bodyTemplate
-      suggestTitle()
     },
     { immediate: true },
   )
@@ -175,6 +174,8 @@ export function usePullRequestCreateForm() {
   watch(
     () => [...of(), canPreview.value] as const,
     async () => {
+      // While the commits load, an empty title prevents that the request is created with the title of other commits.
+      if (!edited.title && titledFor !== of().join('\n')) fields.title = ''
       if (canPreview.value) await store.loadPullRequestCreatePreview(...of())
       suggestTitle()
     },
