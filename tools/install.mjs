@@ -10,8 +10,14 @@ const stamp = `${root}node_modules/.installed`
 
 /** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
-/** Overrides the settings by which many people have npm leave out some kinds of packages. */
-const WHOLE = ['--include=dev', '--include=optional', '--include=peer', '--legacy-peer-deps=false']
+/** Overrides settings by which people have npm leave out some kinds of packages, or put them into other folders. */
+const WHOLE = [
+  '--include=dev',
+  '--include=optional',
+  '--include=peer',
+  '--legacy-peer-deps=false',
+  '--install-strategy=hoisted',
+]
 const isWindows = process.platform === 'win32'
 const ENDING = ['SIGINT', 'SIGTERM', 'SIGHUP']
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}

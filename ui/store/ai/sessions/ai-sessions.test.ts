@@ -361,6 +361,21 @@ test.each<[string, () => unknown, object]>([
   expect(session()).toMatchObject(left)
 })
 
+test('"Retry" is no longer offered for an unsent prompt when another device has sent one', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.send_ai_session_prompt = () => {
+    throw new LostRequest('The computer was out of reach.', true)
+  }
+  backend.answers.get_ai_session_view = () => viewOf()
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
+  expect(session()).toMatchObject({ errorRecovery: 'resend' })
+  const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+  const ops = [{ kind: 'upsertTurn', index: 0, turn: turn('u1', 'user', 'hello') }]
+  backend.emit('ai-session-view:patch', { ...patch, ops })
+  expect(session()).toMatchObject({ error: null, errorRecovery: null, revision: 2 })
+})
+
 test('an answer that fails, or comes after another one, leaves the thread unchanged', async () => {
   const permission = { requestId: 'r1', toolTitle: 'Edit', toolKind: 'edit', options: [] }
   const asking = { status: 'awaiting-input', pendingPermissions: [permission] } as unknown as AiSessionView

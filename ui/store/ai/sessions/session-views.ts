@@ -265,6 +265,8 @@ export function createSessionViews(context: AiContext): SessionViews {
       if (next === 'stale') return
       staleness.touchAiSessionView(key)
       if (next === 'needs-full') return recoverGap(threadId)
+      // The prompt that this page couldn't send may have been sent from another device. "Retry" would repeat it.
+      if (held && next.turns.length > held.turns.length) ai.clearResendError(next)
       applyView(next)
       const tellsFolder = patch.ops.some(op => op.kind === 'setFields' && 'cwd' in op.fields)
       if (tellsFolder) ai.findRemadeWorktree(key, next)
