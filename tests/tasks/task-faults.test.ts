@@ -111,14 +111,20 @@ test('a task waits for the answer without which its agent can’t go on, also af
   const place = { beforeTaskId: null, afterTaskId: null }
   await backend.invoke('move_task', { taskId: task.id, status: 'implementing', ...place })
   await expect.poll(() => stands(task)).toBe('implementing awaitingInput')
+  await backend.invoke('stop_task_step', { taskId: task.id })
+  expect(await stands(task)).toBe('implementing stopped')
+  await backend.invoke('retry_task_step', { taskId: task.id })
+  await expect.poll(() => stands(task)).toBe('implementing awaitingInput')
+
   await backend.end('SIGTERM')
   backend = start()
   await expect.poll(() => stands(task)).toBe('implementing stopped')
-  const threadId = (await read(task)).task.workflow.threads.implementation.at(-1)!
-  await backend.invoke('send_ai_session_prompt', { threadId, request: { prompt: 'edit NOTES.md Mended' } })
+  const listThreads = async () => (await read(task)).task.workflow.threads.implementation
+  const threads = await listThreads()
+  const answer = { threadId: threads.at(-1)!, request: { prompt: 'edit NOTES.md Mended' } }
+  await backend.invoke('send_ai_session_prompt', answer)
   await expect.poll(() => stands(task)).toBe('humanReview idle')
-  const events = (await read(task)).timeline.flatMap(({ event }) => event?.kind ?? [])
-  expect(events.filter(kind => kind === 'threadLinked')).toHaveLength(3)
+  expect(await listThreads()).toEqual(threads)
 })
 
 test('a plan becomes the task’s, although the agent only asks for its approval', async () => {
