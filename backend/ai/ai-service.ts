@@ -298,7 +298,9 @@ export function createAiService(backend: Backend): Service & {
       const require = budgetOverride ? () => {} : requireBudget
       const isForOthers = await runs.answerMentions(threadId, request, require)
       if (!isForOthers) require(thread.agent.account)
-      const reply = isForOthers ? null : thread.send(request, budgetOverride && { mayExceedBudget: true })
+      const send = () => thread.send(request, budgetOverride && { mayExceedBudget: true })
+      const isAnswer = thread.record.view.nextStep?.blocked === true
+      const reply = isForOthers ? null : isAnswer ? work.goOn(thread, send) : send()
       // Requests for permission that the prompt answers are refused only after it was queued. A refusal can end the turn, and
       // then an older queued prompt would begin first.
       for (const refused of request.inPlaceOf ?? []) {

@@ -434,10 +434,11 @@ export class WorkThreads implements AgentWork {
     this.takeUp = listener
   }
   /** Runs an action of the person, such as an answer. If it set an idle thread to work again, the task or automation is told. */
-  goOn(thread: Thread, act: () => void): void {
+  goOn<T>(thread: Thread, act: () => T): T {
     const wasWorking = thread.isWorking
-    act()
+    const result = act()
     if (!wasWorking && thread.isWorking) this.takeUp?.(thread.record.view.threadId)
+    return result
   }
   noteSummary(threadId: string, isWaiting: boolean): void {
     this.lookAgain()

@@ -446,7 +446,11 @@ const scenes = {
     ]
     await turn.scene('use', 'propose_task_slices', JSON.stringify({ slices }))
   },
-  async Implement(turn, _task, number) {
+  async Implement(turn, _task, number, ...words) {
+    if (words.join(' ').includes('Ask first')) {
+      const question = { ask: 'Which database?', blocked: true }
+      return await turn.scene('use', 'suggest_next_step', JSON.stringify(question))
+    }
     await turn.scene('edit', 'NOTES.md', `Work on ${number}`)
   },
   async Fix(turn, _task, number) {

@@ -104,6 +104,29 @@ test('an agent that fails, crashes, asks or never ends leaves its task in a matc
   await expect.poll(() => stands(long!)).toBe('todo stopped')
 })
 
+test('a task waits for the answer without which its agent can’t go on, also after a restart', async () => {
+  await set({})
+  const task = await add('Ask first')
+  await expect.poll(() => stands(task)).toBe('planned idle')
+  const place = { beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', { taskId: task.id, status: 'implementing', ...place })
+  await expect.poll(() => stands(task)).toBe('implementing awaitingInput')
+  await backend.invoke('stop_task_step', { taskId: task.id })
+  expect(await stands(task)).toBe('implementing stopped')
+  await backend.invoke('retry_task_step', { taskId: task.id })
+  await expect.poll(() => stands(task)).toBe('implementing awaitingInput')
+
+  await backend.end('SIGTERM')
+  backend = start()
+  await expect.poll(() => stands(task)).toBe('implementing stopped')
+  const listThreads = async () => (await read(task)).task.workflow.threads.implementation
+  const threads = await listThreads()
+  const answer = { threadId: threads.at(-1)!, request: { prompt: 'edit NOTES.md Mended' } }
+  await backend.invoke('send_ai_session_prompt', answer)
+  await expect.poll(() => stands(task)).toBe('humanReview idle')
+  expect(await listThreads()).toEqual(threads)
+})
+
 test('a plan becomes the task’s, although the agent only asks for its approval', async () => {
   await useTitlesAsPrompts()
   const task = await add('plan')
