@@ -64,9 +64,11 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
       )
     const upstream = await runGit(root, ['for-each-ref', '--format=%(upstream)', own])
     if (upstream.trim() !== tracked) {
-      const there = tracked.replace('refs/remotes/', '')
+      const there = [remote, ref.replace('refs/heads/', '')].map(quoteShellWord).join(' ')
+      const orRename = isNew ? ` If they belong to something else, give ${branch} another name instead.` : ''
       throw new GitError(
-        `${there} has commits that ${branch} does not have, and a pull doesn't bring them. Fetch, then merge ${there} into ${branch}${isNew ? `, or give ${branch} another name` : ''}.`,
+        `${remote} has commits that ${branch} does not have, and “Pull” doesn't bring them.${orRename} To join both, ${isHere ? '' : 'check it out and '}run in a terminal: git pull --no-rebase ${there}`,
+        'needsTerminal',
       )
     }
     throw new GitError(

@@ -76,13 +76,13 @@ test("pushing to a fork keeps the upstream, and never suggests overwriting other
   repo.git('push', '-q', 'fork', 'other:main')
   // A pull brings the commits of "origin", so it would lead to the same refusal again.
   const refused = remoteChanges.publishBranch({ cwd, name: 'main' })
-  await expect(refused).rejects.toThrow('Fetch, then merge fork/main into main.')
+  await expect(refused).rejects.toThrow('check it out and run in a terminal: git pull --no-rebase fork main')
   repo.git('switch', '-q', '-c', 'new', first)
   repo.commit('new here')
   repo.git('push', '-q', 'fork', 'other:new')
   const taken = await remoteChanges.pushRepository({ cwd, limit: 1 }).catch((error: unknown) => error)
-  expect(taken).toMatchObject({ message: expect.stringContaining('give new another name') })
-  expect(taken).not.toMatchObject({ reason: 'pullFirst' })
+  const message = expect.stringContaining('give new another name')
+  expect(taken).toMatchObject({ message, reason: 'needsTerminal' })
 })
 
 test("a push to somebody's fork that has other commits leads to the pull request, as nothing can be pulled from there", async () => {

@@ -53,6 +53,20 @@ test('a stash that no longer fits is kept, and the error says why', async () => 
   await expect(stashNew(true)).rejects.toThrow('Nothing was stashed')
 })
 
+test('popping a stash never drops another one, which a worktree of the same repository adds meanwhile', async () => {
+  repo.write('.gitattributes', 'file filter=slow\n')
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'of another worktree\n')
+  const other = repo.git('stash', 'create').trim()
+  repo.write('file', 'stashed\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  // Git runs this filter while it writes the stashed file.
+  repo.git('config', 'filter.slow.smudge', `git stash store -m other ${other} && cat`)
+  expect(await gitChanges.popStash({ cwd, stashId: stash!.id })).toMatchObject([{ id: other }])
+  expect(read('file')).toBe('stashed\n')
+})
+
 test('a stash that is refused because of a changed file leaves none of its new files', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

@@ -65,23 +65,26 @@ async function requireRoomForChanges(repository: Repository, stash: string): Pro
   if (merged) await requireRoomFor(repository, merged)
 }
 
-/** Applies or drops a stash. The stash is found by its commit, because its position in the list may have changed. */
-async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop' | 'drop'): Stashes {
+/**
+ * Finds the position of a stash by its commit. All worktrees share the list, so any command in another one may change the positions.
+ */
+async function findPlace(cwd: string, stash: string): Promise<string | null> {
+  const place = (await listStashes({ cwd })).findIndex(({ id }) => id === stash)
+  return place < 0 ? null : `stash@{${place}}`
+}
+async function changeStash(cwd: string, stash: string, change: 'apply' | 'pop' | 'drop'): Stashes {
   const repository = await requireRepository(cwd)
   const { root } = repository
-  const place = (await listStashes({ cwd })).findIndex(({ id }) => id === stashId)
-  if (place < 0) throw new GitError('This stash is gone.')
-  // `--index` also restores which changes were staged. If that conflicts with later changes, it is left out.
-  const stash = `stash@{${place}}`
-  if (change === 'drop') await runGit(root, ['stash', 'drop', '--quiet', stash])
-  else {
+  if (!(await findPlace(cwd, stash))) throw new GitError('This stash is gone.')
+  if (change !== 'drop') {
     await requireRoomForNewFiles(root, stash)
     await requireRoomForChanges(repository, stash)
     await requireNothingOverwritten(repository, stash, { from: `${stash}^1` })
-    await runGit(root, ['stash', change, '--quiet', '--index', stash])
+    // `--index` also restores which changes were staged. If that conflicts with later changes, it is left out.
+    await runGit(root, ['stash', 'apply', '--quiet', '--index', stash])
       .catch((error: GitError) => {
         if (!error.output.includes('without --index')) throw error
-        return runGit(root, ['stash', change, '--quiet', stash])
+        return runGit(root, ['stash', 'apply', '--quiet', stash])
       })
       .catch((error: GitError) => {
         if (WAS_WRITING.test(error.output))
@@ -95,6 +98,8 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
         )
       })
   }
+  const place = change === 'apply' ? null : await findPlace(cwd, stash)
+  if (place) await runGit(root, ['stash', 'drop', '--quiet', place])
   return await listStashes({ cwd })
 }
 interface OneStash extends InFolder {

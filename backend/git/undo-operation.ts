@@ -7,6 +7,7 @@ import { requireNothingOverwritten } from './overwrites.ts'
 import { listIfLost, listMerged, recordChanges } from './put-away.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit, tellMore, WAS_WRITING } from './run-git.ts'
+import { popStash } from './stashes.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 /**
@@ -99,7 +100,7 @@ async function undoRebase(repository: Repository): Promise<void> {
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
   // `git rebase --quit` has moved the changes that autostash set aside to the list of stashes. They stay there if they can't be
   // restored.
-  if (stash) await runGit(root, ['stash', 'pop', '--quiet']).catch(() => {})
+  if (stash) await popStash({ cwd: root, stashId: stash }).catch(() => {})
 }
 export async function undoOperation(repository: Repository, command: string): Promise<void> {
   const { root } = repository

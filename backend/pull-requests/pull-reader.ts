@@ -139,8 +139,8 @@ export class PullReader {
     this.availability.note({ cwd, repo: name as ForgeRepo, number }, error)
     throw error
   }
-  /** Former names of repositories, with the names of the remotes that lead there now. */
-  private readonly renamed = new Map<string, string>()
+  /** For each name under which nothing was found, and each remote's repository, whether both are the same. */
+  private readonly renamed = new Map<string, boolean>()
   /**
    * Finds a repository by a name that it had before the folder's remote got its new address. Tasks and open panes still know it by
    * that one. The forge answers to it, too, so the repository keeps it here.
@@ -149,12 +149,11 @@ export class PullReader {
     const repo = await this.repos.find(cwd)
     const { number, repoFullName } = name
     if (!repo || !isSameForge(repo, name)) return null
-    const key = placeKey({ ...repo, repoFullName })
-    if (this.renamed.get(key) !== repo.repoFullName) {
-      if (!(await this.isAlsoCalled(await this.connect(cwd, repo), number, repoFullName))) return null
-      this.renamed.set(key, repo.repoFullName)
-    }
-    return { ...repo, repoFullName, url: siblingUrl(repo, repoFullName) }
+    const place = await this.connect(cwd, repo)
+    const key = `${repoFullName} ${placeKey(repo)} ${place.login}`
+    const isSame = this.renamed.get(key) ?? (await this.isAlsoCalled(place, number, repoFullName))
+    this.renamed.set(key, isSame)
+    return isSame ? { ...repo, repoFullName, url: siblingUrl(repo, repoFullName) } : null
   }
   private async connect(cwd: string, repo: ProjectRepo, isChange = false): Promise<Place> {
     try {
