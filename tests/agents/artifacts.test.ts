@@ -39,14 +39,8 @@ beforeEach(async () => {
   const project = join(folder, 'home', 'shop')
   mkdirSync(project, { recursive: true })
   writeFileSync(join(project, 'Makefile'), 'hello:\n\t@echo hi\n')
-  app = await openApp({ folder, env })
+  app = await openApp({ folder, env, settings: { defaultAiProvider: 'scripted' } })
   page = app.page
-  await page.evaluate(async () => {
-    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
-    await window.sidecar!.invoke('save_settings', {
-      settings: { ...settings, defaultAiProvider: 'scripted' },
-    })
-  })
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()

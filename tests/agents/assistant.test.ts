@@ -17,7 +17,7 @@ beforeEach(async () => {
   mkdirSync(project, { recursive: true })
   writeFileSync(join(project, 'Makefile'), 'serve:\n\t@while :; do echo tick; sleep 1; done\n')
   errors.length = 0
-  app = await openApp({ folder, env })
+  app = await openApp({ folder, env, settings: { defaultAiProvider: 'scripted' } })
   page = app.page
   page.on('pageerror', error => errors.push(error.message))
   script = await page.evaluate(async path => {
@@ -29,7 +29,7 @@ beforeEach(async () => {
       transport: { kind: 'stdio', command: 'true', args: [], env: { API_TOKEN: 'a-secret-of-mine' } },
     }
     await bridge.invoke('save_settings', {
-      settings: { ...settings, defaultAiProvider: 'scripted', mcpServers: [server] },
+      settings: { ...settings, mcpServers: [server] },
     })
     const { projects } = (await bridge.invoke('add_project', { path })) as { projects: { id: string }[] }
     const { id } = projects[0]!

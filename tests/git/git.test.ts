@@ -30,6 +30,7 @@ beforeEach(async () => {
   app = await openApp({
     folder,
     env: { ORVO_SCRIPTED_AGENT: agent, ORVO_SCRIPTED_STEP_MS: '1' },
+    settings: { defaultAiProvider: 'scripted' },
     projects: [shop],
   })
   page = app.page
@@ -166,12 +167,6 @@ test('pressing the shortcut for several files in a row stages only these, and no
 })
 
 test('an agent splits the changes into commits, which are created and undone', async () => {
-  await page.evaluate(async () => {
-    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
-    await window.sidecar!.invoke('save_settings', {
-      settings: { ...settings, defaultAiProvider: 'scripted' },
-    })
-  })
   write('price.txt', 'apples 1\npears 3\n')
   write('notes.txt', 'mine\n')
   await file('notes.txt').waitFor()
@@ -251,7 +246,10 @@ test('a selection in a diff is copied and sent completely, even if a part was sc
   // An agent adds a line above. The selection stays with its text.
   write('many.txt', ['above', ...lines].join('\n'))
   // The number of lines changes before the diff does.
-  await page.locator('.diff-line', { has: line(390) }).getByText('392', { exact: true }).waitFor()
+  await page
+    .locator('.diff-line', { has: line(390) })
+    .getByText('392', { exact: true })
+    .waitFor()
   await line(390).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Copy with location' }).click()
   const sent = lines.slice(2, 391).map(text => `+${text}`)
@@ -361,13 +359,6 @@ test('pressing the merge shortcut twice merges only one worktree', async () => {
 })
 
 test('a thread whose worktree was merged is kept, and its agent continues', async () => {
-  await page.evaluate(async () => {
-    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
-    await window.sidecar!.invoke('save_settings', {
-      settings: { ...settings, defaultAiProvider: 'scripted' },
-    })
-  })
-  await page.reload()
   await find('New AI session in new worktree')
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await prompt.fill('edit plums.txt sweet')

@@ -47,6 +47,7 @@ test('a phone is paired, works within its permissions, reconnects automatically,
       ORVO_SCRIPTED_STEP_MS: '20',
       SHELL: '/bin/bash',
     },
+    settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
   })
   const { page: desk } = app
   await desk.setViewportSize({ width: 1280, height: 800 })
@@ -56,9 +57,6 @@ test('a phone is paired, works within its permissions, reconnects automatically,
     const { projects } = (await bridge.invoke('add_project', { path })) as { projects: { id: string }[] }
     const { id } = projects[0]!
     await bridge.invoke('scan_project', { projectId: id })
-    await bridge.invoke('save_settings', {
-      settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
-    })
     return `${id}:node::console`
   }, project)
   await desk.reload()

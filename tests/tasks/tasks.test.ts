@@ -119,18 +119,14 @@ test('agents plan, implement and review a task, fix selected findings, and the w
     ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
     ORVO_SCRIPTED_STEP_MS: '10',
   }
-  const app = await openApp({ folder, env })
+  const tasks = { postCompletionAction: 'createBranch', generateReviewRecap: false }
+  const settings = { defaultAiProvider: 'scripted', tasks } as unknown as AppSettings
+  const app = await openApp({ folder, env, settings })
   const { page } = app
   // Excludes the board, which is covered by the task.
   const press = (name: string) =>
     page.getByRole('button', { name, exact: true }).and(page.locator(':not([inert] *)')).first().click()
   try {
-    await page.evaluate(async () => {
-      const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
-      const tasks = { postCompletionAction: 'createBranch', generateReviewRecap: false }
-      const next = { ...settings, defaultAiProvider: 'scripted', tasks }
-      await window.sidecar!.invoke('save_settings', { settings: next })
-    })
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await press('Add project')
     await page.getByRole('button', { name: 'Open folder' }).click()

@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
@@ -18,7 +18,12 @@ beforeEach(async () => {
   mkdirSync(tools)
   writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho ${quoteWord(file)}\n`)
   chmodSync(join(tools, 'zenity'), 0o755)
-  app = await openApp({ folder, env: { PATH: `${tools}:${process.env.PATH}` } })
+  const env = {
+    PATH: `${tools}:${process.env.PATH}`,
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+  }
+  // Without a choice, the window itself chooses an agent that can run here, and saves that in the middle of a test.
+  app = await openApp({ folder, env, settings: { defaultAiProvider: 'scripted' } })
   page = app.page
 })
 afterEach(async () => {
