@@ -4,8 +4,8 @@ import { listPagesAtRisk } from '../browser-views/what-closing-ends.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { askConfirmation } from './confirmation.ts'
 
-/** Returns the names of places with unsaved text, such as "Artifact data". Null if there are none. */
-type Place = () => string | readonly string[] | null
+/** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
+type Place = () => string | null
 const places = new Set<Place>()
 
 /** Registers a place with unsaved text until the surrounding component is removed. */

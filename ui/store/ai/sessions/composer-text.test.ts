@@ -16,20 +16,6 @@ test('text written while the backend ends is saved by the next one, even if no p
   expect(backend.calls.at(-1)![1]).toMatchObject({ threadId: 't1', text: 'half a' })
 })
 
-test("a draft that can't be saved, as on a full disk, is named before Orvo closes", async () => {
-  const { listWordsAtRisk } = await import('../../app/words-at-risk.ts')
-  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
-  await expect.poll(() => 'revision' in session()).toBe(true)
-  backend.answers.update_ai_session_composer = () => {
-    throw new Error('The disk is full, so this could not be stored.')
-  }
-  store.updateAiSessionComposer(KEY, { text: 'half a' })
-  await expect.poll(listWordsAtRisk).toEqual([`Unsaved words in “${session().label}”`])
-  backend.answers.update_ai_session_composer = () => null
-  store.updateAiSessionComposer(KEY, { text: 'half a thought' })
-  await expect.poll(listWordsAtRisk).toEqual([])
-})
-
 test('an attachment keeps its id and preview when the backend stores it', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)

@@ -8,7 +8,6 @@ import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
-import { noteWordsAtRisk } from '../../app/words-at-risk.ts'
 import type { AiContext } from '../ai-context.ts'
 import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
 
@@ -68,12 +67,6 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
     unsavedDrafts.delete(session.threadId)
     ai.updateAiSessionComposer(key, mergeDrafts(before, draft, stands))
   }
-  // Saving a draft fails on a full disk. The page tries again when the person types on, but not when it ends.
-  noteWordsAtRisk(() =>
-    Object.values(state.aiSessions)
-      .filter(({ threadId }) => unsavedDrafts.has(threadId) && !inflight.has(`composer:${threadId}`))
-      .flatMap(({ composer, label }) => (composer?.text.trim() ? label : [])),
-  )
   return {
     updateAiSessionComposer(key, change) {
       const session = state.aiSessions[key]
