@@ -58,15 +58,7 @@ async function lock(file) {
   }
 }
 
-/** Calls `change` unless `isDone`. Checked again after waiting, as another command may have done the work. */
-export async function changeFolder(isDone, change, dist = join(root, 'dist')) {
-  if (isDone()) return
-  // Vite and its plugins write paths into code and addresses as they are, which such a character would end.
-  const [character] = /["'#?]/.exec(root) ?? []
-  if (character)
-    giveUp(
-      `Orvo can't be built in a folder whose path contains ${character}: ${root}\nRename or move it, then run the same command again.`,
-    )
+async function changeAlone(isDone, change, dist) {
   mkdirSync(dist, { recursive: true })
   const file = join(dist, '.changing')
   await lock(file)
@@ -81,5 +73,26 @@ export async function changeFolder(isDone, change, dist = join(root, 'dist')) {
   } finally {
     process.off('exit', unlock)
     unlock()
+  }
+}
+
+const UNWRITABLE = ['EACCES', 'EPERM', 'EROFS', 'ENOSPC', 'EDQUOT']
+
+/** Calls `change` unless `isDone`. Checked again after waiting, as another command may have done the work. */
+export async function changeFolder(isDone, change, dist = join(root, 'dist')) {
+  if (isDone()) return
+  // Vite and its plugins write paths into code and addresses as they are, which such a character would end.
+  const [character] = /["'#?]/.exec(root) ?? []
+  if (character)
+    giveUp(
+      `Orvo can't be built in a folder whose path contains ${character}: ${root}\nRename or move it, then run the same command again.`,
+    )
+  try {
+    await changeAlone(isDone, change, dist)
+  } catch (error) {
+    if (!UNWRITABLE.includes(error.code)) throw error
+    giveUp(
+      `Orvo can't write into its own folder: ${error.message}\nMake sure that everything in it is yours, not root's, and that the disk has free space. Then run the same command again.`,
+    )
   }
 }

@@ -65,3 +65,15 @@ test('a folder in which the build would fail is named before anything is install
   expect([status, stdout]).toEqual([1, ''])
   expect(stderr).toContain("Orvo can't be built in a folder whose path contains")
 })
+
+test("a folder that can't be written is named together with what helps", async () => {
+  const said = vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(process, 'exit').mockImplementation(() => {
+    throw new Error('ended')
+  })
+  const refuse = () => {
+    throw Object.assign(new Error("EACCES: permission denied, open '/opt/orvo/a'"), { code: 'EACCES' })
+  }
+  await expect(changeFolder(() => false, refuse, dist)).rejects.toThrow('ended')
+  expect(said).toHaveBeenCalledWith(expect.stringMatching(/'\/opt\/orvo\/a'\n.*not root's/))
+})

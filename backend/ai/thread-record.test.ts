@@ -7,10 +7,12 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import { UNANSWERED } from '@shared/ai/held-prompts.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import { describeThread } from '../app/activity.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
 import { joinSteers, releaseHeld, toQueuedPrompt } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
+import type { Thread } from './thread.ts'
 import { settleInterrupted, requeueUnanswered, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
 
@@ -73,10 +75,14 @@ test('on a full disk an agent goes on, the thread says so, and everything is sto
     error: expect.stringContaining('disk is full'),
     currentStreamingText: 'one two ',
   })
+  // The list of what runs names the thread, so that closing Orvo asks first.
+  const asked = { agent: { isServing: false }, record, isWorking: false } as unknown as Thread
+  expect(describeThread(asked)).toMatchObject({ isUnsaved: true, live: false })
   isFull = false
   say('three')
   vi.advanceTimersByTime(5000)
   expect(record.answer().error).toBeNull()
+  expect(describeThread(asked)).toBeNull()
   expect(store.load('t')!.view).toEqual(record.answer())
 })
 

@@ -134,6 +134,10 @@ export class ThreadRecord {
     }
   }
 
+  get isUnsaved(): boolean {
+    return this.storeError !== null
+  }
+
   /** Sends changes that still wait, and returns the thread as the page knows it then. */
   answer(): AiSessionView {
     clearTimeout(this.frame)

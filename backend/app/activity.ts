@@ -39,11 +39,14 @@ function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
   if (link?.kind !== 'task' || !link.taskNumber) return undefined
   return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
 }
-/** Describes a thread for the same list. Null if its agent doesn't run, or belongs to the turn of another one. */
+/**
+ * Describes a thread for the same list. Null if its agent doesn't run and everything is stored, or if it belongs to the turn of
+ * another one.
+ */
 export function describeThread({ agent, record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record
   // The assistant's work for another agent is part of that agent's turn.
-  if ((!isWorking && !agent.session) || view.purpose === 'orvoCompanion') return null
+  if ((!isWorking && !agent.session && !record.isUnsaved) || view.purpose === 'orvoCompanion') return null
   const task = linkedTask(view)
   const label = threadTitle(view, details)
   const { cwd, projectRootPath, provider, threadId } = view
@@ -55,7 +58,8 @@ export function describeThread({ agent, record, isWorking }: Thread): ActivityIt
     cwd: projectRootPath ?? cwd,
     displayStatus: isWorking ? 'running' : 'idle',
     live: isWorking || agent.isServing,
-    stop: isWorking ? 'aiTurn' : 'aiAgentProcess',
+    ...((isWorking || agent.session) && { stop: isWorking ? 'aiTurn' : 'aiAgentProcess' }),
+    ...(record.isUnsaved && { isUnsaved: true }),
     threadId,
     ...(task && { task }),
   }

@@ -52,6 +52,8 @@ export interface ActivityItem {
   displayStatus: DisplayStatus
   /** Whether stopping it would interrupt work. */
   live: boolean
+  /** Its latest changes couldn't be stored, for example on a full disk. They are lost when Orvo is closed. */
+  isUnsaved?: true
   /** How to stop it; missing if it isn't running. */
   stop?: 'terminalSession' | 'aiTurn' | 'aiAgentProcess' | 'automationExecution'
   sessionId?: string

@@ -31,10 +31,15 @@ export function useClosingQuestion(store: Velmora): void {
     const listed = invokeBackend('list_activity').then(
       items =>
         items
-          .filter(({ displayStatus, ending, live }) => live && (displayStatus === 'running' || ending !== ''))
+          .filter(
+            ({ displayStatus, ending, isUnsaved, live }) =>
+              isUnsaved || (live && (displayStatus === 'running' || ending !== '')),
+          )
           .map(item => ({
             key: item.task?.taskId ?? item.key,
-            name: nameOf({ ...item, command: item.ending || item.command }),
+            name: item.isUnsaved
+              ? `Unsaved words in “${item.label}”`
+              : nameOf({ ...item, command: item.ending || item.command }),
           })),
       () => (app.hasBackend ? null : []),
     )

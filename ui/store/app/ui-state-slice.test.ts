@@ -105,17 +105,21 @@ test('only drafts that the backend has dropped are removed, unless they were edi
 test('a failed save is reported, and repeated without another change', async () => {
   const backend = new FakeBackend()
   const { init, state } = await backend.openPage()
+  const { listWordsAtRisk } = await import('./words-at-risk.ts')
   await init()
   const { save_ui_state } = backend.answers
   backend.answers.save_ui_state = () => {
     throw new Error('The disk is full.')
   }
   state.explorerPane.size = 33
+  state.git.commitMessageDrafts.a = 'Count well'
   await settle()
   expect(state.error).toBe('The disk is full.')
+  expect(listWordsAtRisk()).toEqual(['Unsaved words in “Commit message”'])
   backend.answers.save_ui_state = save_ui_state!
   await vi.advanceTimersByTimeAsync(10_000)
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 33 } })
+  expect(listWordsAtRisk()).toEqual([])
 })
 
 test('only changed tabs are sent, unless the backend asks for all', async () => {

@@ -10,6 +10,7 @@ import { computedEach } from './computed-each.ts'
 import { useLayoutMode } from './layout-mode.ts'
 import { createRetryLadder } from './retry-ladder.ts'
 import { onAppStateReset } from './state-reset.ts'
+import { noteWordsAtRisk } from './words-at-risk.ts'
 
 const SAVE_DELAY_MS = 150
 /** While the user types without a pause, the text is still saved this often, in milliseconds. A crash then loses little. */
@@ -65,6 +66,11 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     return before && isSame(before, next) ? before : next
   })
   onAppStateReset(state, retry.succeeded, { detached: true })
+  noteWordsAtRisk(() =>
+    isFailing && Object.values(state.git.commitMessageDrafts).some(text => text.trim())
+      ? 'Commit message'
+      : null,
+  )
 
   function writeSave(next: NonNullable<typeof stored>, since: typeof stored): UiStateSave {
     const known = new Map(since?.text.tabs)
