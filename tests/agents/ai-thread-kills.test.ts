@@ -76,4 +76,4 @@ test('after a hundred kills threads have kept everything that was displayed, and
   } finally {
     await removeFolder(folder)
   }
-}, 180_000)
+})

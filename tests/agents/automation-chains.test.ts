@@ -118,7 +118,7 @@ test.each(['message_thread', 'create_thread', 'call_agent'])(
       turns = threads.reduce((sum, { turnCount }) => sum + turnCount, 0)
       return turns === before && threads.some(({ pending }) => pending.length)
     }
-    await expect.poll(hasEnded, { interval: 1500, timeout: 25_000 }).toBe(true)
+    await expect.poll(hasEnded, { interval: 1500 }).toBe(true)
     expect(turns).toBeLessThan(20)
   },
 )

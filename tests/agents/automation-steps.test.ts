@@ -62,7 +62,7 @@ async function start(...steps: Step[]): Promise<string> {
 const read = async (executionId: string) =>
   (await backend.invoke('get_automation_debug_run', { executionId })) as AutomationDebugRun
 async function ended(executionId: string): Promise<AutomationDebugRun> {
-  await expect.poll(async () => (await read(executionId)).status, { timeout: 20_000 }).not.toBe('running')
+  await expect.poll(async () => (await read(executionId)).status).not.toBe('running')
   return await read(executionId)
 }
 /** Resolves with the thread of a step's agent when the agent requests permission. */

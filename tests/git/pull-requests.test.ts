@@ -83,13 +83,10 @@ test('a review that is written while the backend is killed is kept, and is sent 
   await page.getByText('1 pending comment').waitFor()
   // Nothing can be sent until the backend is back, and nothing is lost.
   await expect
-    .poll(
-      async () => {
-        await page.getByRole('button', { name: 'Approve', exact: true }).click()
-        return await page.getByText('0 pending comments').isVisible()
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      await page.getByRole('button', { name: 'Approve', exact: true }).click()
+      return await page.getByText('0 pending comments').isVisible()
+    })
     .toBe(true)
   expect(pull.threads.map(({ path, line: at, comments }) => [path, at, comments[0]!.body])).toContainEqual([
     'app.txt',

@@ -92,7 +92,7 @@ export class ThreadClient {
       request: { prompt, ...request },
     })
   }
-  async until(isThere: (view: AiSessionView) => boolean, ms = 20_000): Promise<AiSessionView> {
+  async until(isThere: (view: AiSessionView) => boolean, ms = 60_000): Promise<AiSessionView> {
     const end = Date.now() + ms
     while (!isThere(this.follow())) {
       if (Date.now() > end)

@@ -295,9 +295,7 @@ test("the person's own lines in the project folder aren't published with a task"
   git('commit', '-qm', 'mine')
   // The backend looks at the folder again whenever the task's settings are read.
   await expect
-    .poll(() => backend.invoke('get_effective_task_settings', { taskId: task.id }).then(() => stands(task)), {
-      timeout: 30_000,
-    })
+    .poll(() => backend.invoke('get_effective_task_settings', { taskId: task.id }).then(() => stands(task)))
     .toBe('humanReview idle')
   const warnings = async () =>
     (await backend.invoke('preview_task_completion', { taskId: task.id })).warnings.join()
