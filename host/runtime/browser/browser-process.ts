@@ -15,7 +15,7 @@ const FEATURES = [
   'UnframedIwa',
   // Fallback for browsers without frameless windows: the page draws the title bar except for the buttons.
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
-  // Keeps sandboxed frames, such as those of extensions, from taking the focus while the person types elsewhere.
+  // Without embedded pages, extensions are shown in iframes. This keeps them from taking the focus, except right after a click.
   'BlockingFocusWithoutUserActivation',
 ]
 const FEATURES_OFF = [
