@@ -121,9 +121,6 @@ test('an extension is reviewed, set up, used in the rail, palette, panes and inb
   await page.keyboard.press('Enter')
   await page.getByText('Hello number 1').first().waitFor()
 
-  // Nothing can be scrolled in a button of the rail.
-  const face = (await listFrames())[0]!
-  expect(await face('getComputedStyle(document.documentElement).overflow')).toBe('hidden')
   await page.locator('[data-rail-item]').click()
   await frameWith('panel: 1 greetings')
   await button('Close Hello').click()

@@ -15,7 +15,7 @@ const FEATURES = [
   'UnframedIwa',
   // Fallback for browsers without frameless windows: the page draws the title bar except for the buttons.
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
-  // Without embedded pages, extensions are shown in iframes. This keeps them from taking the focus, except right after a click.
+  // Keeps scripts in iframes, such as those of extensions' buttons, from taking the focus if nobody has pressed there.
   'BlockingFocusWithoutUserActivation',
 ]
 const FEATURES_OFF = [
