@@ -2,6 +2,7 @@
 
 export const BROWSER_PARTITION = 'persist:browser'
 export const ARTIFACT_PARTITION = 'persist:artifacts'
+export const EXTENSION_PARTITION = 'extensions'
 /** Id prefix of pages that are loaded only for a screenshot. Nobody sees them or could answer their dialogs. */
 export const CAPTURE_VIEW = 'artifact-capture:'
 export type BrowserViewKind = 'browser' | 'artifact'

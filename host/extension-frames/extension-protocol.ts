@@ -13,8 +13,9 @@ const PROBE = '__orvo_frame__.html'
  */
 const NO_CALLS = 'delete globalThis.RTCPeerConnection;delete globalThis.webkitRTCPeerConnection;'
 
-/** A frame can only load its own files, and communicate through the channel that the page opens. */
+/** A frame can only load its own files, run scripts, and communicate through the channel that the page opens. */
 export const EXTENSION_CSP = [
+  'sandbox allow-scripts',
   "default-src 'none'",
   'script-src orvo-ext:',
   "style-src orvo-ext: 'unsafe-inline'",
@@ -107,7 +108,8 @@ export function createExtensionProtocolHandler(
   const answer: SchemeHandler = async request => {
     const asked = parseExtensionAssetUrl(request.url)
     const missing = () => new Response('Not found', { status: 404, headers: HEADERS })
-    if (!asked) return missing()
+    // The browser asks each embedded page for an icon, which isn't shown anywhere.
+    if (!asked || asked.path === 'favicon.ico') return missing()
     try {
       const { bytes, mime } = await read(asked.token, asked.path)
       return new Response(bytes, {

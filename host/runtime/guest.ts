@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { ARTIFACT_PARTITION, WANTS_TO_STAY } from '@shared/browser-views.ts'
+import { ARTIFACT_PARTITION, EXTENSION_PARTITION, WANTS_TO_STAY } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys, LEAVING } from './frame-keys.ts'
@@ -163,6 +163,11 @@ export class Guest implements GuestPage {
   async start(): Promise<void> {
     await Promise.all([
       this.session.send('Inspector.enable'),
+      // What lies behind an extension's frame is visible through it, such as the rail's panel.
+      this.partition === EXTENSION_PARTITION &&
+        this.session.send('Emulation.setDefaultBackgroundColorOverride', {
+          color: { r: 0, g: 0, b: 0, a: 0 },
+        }),
       // An artifact's policy keeps it from sending data to other sites, but doesn't apply to these connections.
       this.partition === ARTIFACT_PARTITION &&
         this.session.send('Page.addScriptToEvaluateOnNewDocument', {

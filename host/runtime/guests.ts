@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { EXTENSION_PARTITION } from '@shared/browser-views.ts'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
@@ -11,15 +12,18 @@ import type { Target } from './windows.ts'
 
 const EMBEDDED_LOOK_MS = 50
 
-/** The embedded pages. Each starts at a URL with its id and partition: `about:blank#g17,persist:browser`. */
+/**
+ * The embedded pages. Each starts at a URL with its id and partition: `about:blank#g17,persist:browser`. Only the frames of
+ * extensions start at their own URL, as our page talks to them directly.
+ */
 export class GuestPages {
   private readonly byTarget = new Map<string, Guest>()
   private readonly coming = new Set<string>()
   private readonly events = new EventEmitter()
 
   private readonly downloads: Downloads
-  /** Popups have no id from our page, so they get negative ones. */
-  private lastWindow = 0
+  /** Popups and extension frames have no id from our page, so they get negative ones. */
+  private lastUnnamed = 0
 
   constructor(
     private readonly pipe: BrowserPipe,
@@ -42,7 +46,8 @@ export class GuestPages {
         ? [...this.byTarget.values()].find(one => one.holds(openerId) || one.holds(openerFrameId ?? ''))
         : undefined
       const [, id, partition = ''] = (!openerId && /^about:blank#g(\d+)(?:,(.*))?$/.exec(url)) || []
-      if (!id && !opener) return
+      const isExtension = !openerId && schemeAddressOf(url).startsWith('orvo-ext:')
+      if (!id && !opener && !isExtension) return
       this.coming.add(targetId)
       this.isEmbedded(targetId, type)
         .then(isOurs =>
@@ -50,7 +55,9 @@ export class GuestPages {
             ? undefined
             : opener
               ? this.adoptWindow(targetId, opener)
-              : this.adopt(targetId, Number(id), decodeURIComponent(partition)),
+              : isExtension
+                ? this.adopt(targetId, --this.lastUnnamed, EXTENSION_PARTITION)
+                : this.adopt(targetId, Number(id), decodeURIComponent(partition)),
         )
         .catch(error => console.error('[window] guest page lost:', error))
         .finally(() => this.coming.delete(targetId))
@@ -92,7 +99,7 @@ export class GuestPages {
   private async adoptWindow(targetId: string, opener: Guest): Promise<void> {
     const session = await this.pipe.attach(targetId)
     const { partition } = opener
-    const guest = new Guest(--this.lastWindow, partition, targetId, session, this.pipe, this.downloads, true)
+    const guest = new Guest(--this.lastUnnamed, partition, targetId, session, this.pipe, this.downloads, true)
     // The page is registered before it is ready, as it may close at any time.
     this.byTarget.set(targetId, guest)
     guest.on('focusMoved', this.focusMoved)

@@ -2,6 +2,12 @@ import { expect, test } from 'vitest'
 import { type BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { NavigationGuard } from './navigation-guard.ts'
 
+test("an extension's frame opens in a new embedded page, and not in place of a web page", () => {
+  const guard = new NavigationGuard(new BrowserSession({} as BrowserPipe), () => false)
+  const mayOpen = (origin: string) =>
+    guard.mayGo(origin, { kind: 'guest', origin }, 'https://orvo-x-1.localhost/')
+  expect(['', 'about:', 'https://example.com', 'null'].map(mayOpen)).toEqual([true, true, false, false])
+})
 test("a popup of an artifact can't load another site, as the artifact itself can't", () => {
   const root = new BrowserSession({} as BrowserPipe)
   const guard = new NavigationGuard(root, () => false)

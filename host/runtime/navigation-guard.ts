@@ -42,7 +42,8 @@ export class NavigationGuard {
     if (to?.scheme !== 'orvo-artifact' && to?.scheme !== 'orvo-ext') return !to || kind !== 'guest'
     // Artifacts and extensions are only loaded in new frames, not in place of a web page or our own window.
     if (kind === 'window') return false
-    if (kind === 'guest' && (to.scheme === 'orvo-ext' || !origin.startsWith('about:'))) return false
+    // A new embedded page has no address yet, or an empty one.
+    if (kind === 'guest' && origin && !origin.startsWith('about:')) return false
     this.homes.set(frame, target!)
     return true
   }

@@ -1,12 +1,28 @@
+import { appendFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
-import type { Frame, Page } from 'playwright-core'
+import type { CDPSession, Locator, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
-import { openApp, type OpenApp } from '../support/open-app.ts'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { reachInPage } from '../support/reach-in-page.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 let app: OpenApp
 let page: Page
+let browser: CDPSession
+
+/** Requests the focus again and again, as a malicious extension could do to read what the person types elsewhere. */
+const THIEF = `
+field.onblur = () => field.focus()
+setInterval(() => {
+  if (document.hasFocus()) return
+  field.blur()
+  window.focus()
+  field.focus()
+}, 20)`
+/** Tells the document around it what it can reach. */
+const PROBE = "parent.postMessage(typeof RTCPeerConnection, '*')"
 
 const invoke = <T>(command: string, payload?: unknown) =>
   page.evaluate(([name, given]) => window.sidecar!.invoke(name, given), [
@@ -15,25 +31,66 @@ const invoke = <T>(command: string, payload?: unknown) =>
   ] as const) as Promise<T>
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const closeSettings = () => page.getByText('Close', { exact: true }).click()
-async function frameWith(text: string | RegExp): Promise<Frame> {
+/** Evaluates an expression in an extension's frame, and returns the result. */
+type Frame = (expression: string) => Promise<unknown>
+
+/** The frames of extensions, which the test tool doesn't list, as they are embedded pages. */
+async function listFrames(): Promise<Frame[]> {
+  const { targetInfos } = await browser.send('Target.getTargets')
+  const frames = targetInfos.filter(({ type, url }) => type === 'webview' && url.includes('//orvo-x-'))
+  return frames.map(({ targetId }) => async expression => {
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId })
+    const params = { expression, awaitPromise: true, returnByValue: true }
+    const answer = new Promise<string>(done => {
+      const hear = (told: { sessionId: string; message: string }) => {
+        if (told.sessionId !== sessionId) return
+        browser.off('Target.receivedMessageFromTarget', hear)
+        done(told.message)
+      }
+      browser.on('Target.receivedMessageFromTarget', hear)
+    })
+    const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params })
+    await browser.send('Target.sendMessageToTarget', { sessionId, message })
+    const { result } = JSON.parse(await answer) as { result: { result: { value?: unknown } } }
+    await browser.send('Target.detachFromTarget', { sessionId })
+    return result.result.value
+  })
+}
+async function frameWith(text: string): Promise<Frame> {
   let found: Frame | undefined
   await expect
     .poll(async () => {
-      for (const frame of page.frames())
-        if (frame.url().includes('//orvo-x-') && (await frame.getByText(text).count())) found = frame
+      for (const frame of await listFrames())
+        if (String(await frame('document.body?.innerText')).includes(text)) found = frame
       return found !== undefined
     })
     .toBe(true)
   return found!
 }
+/** Presses into the text field of an extension's frame. */
+async function pressField(view: Locator, frame: Frame): Promise<void> {
+  const middle =
+    '(({ x, y, width, height }) => [x + width / 2, y + height / 2])(field.getBoundingClientRect())'
+  await page.mouse.click(...(await reachInPage(view, frame, (await frame(middle)) as [number, number])))
+}
 
 beforeEach(async () => {
-  app = await openApp()
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  const extension = join(folder, 'hello')
+  mkdirSync(project, { recursive: true })
+  cpSync(join(import.meta.dirname, 'hello'), extension, { recursive: true })
+  appendFileSync(join(extension, 'frame.js'), THIEF)
+  writeFileSync(join(extension, 'probe.js'), PROBE)
+  app = await openApp({
+    folder,
+    settings: { extensionsEnabled: true, terminalBlocksEnabled: false },
+    projects: [project],
+  })
   page = app.page
-  await invoke('save_settings', { settings: { extensionsEnabled: true } })
-  await page.reload()
+  browser = await page.context().browser()!.newBrowserCDPSession()
   await page.setViewportSize({ width: 1400, height: 860 })
-  await invoke('extensions_import', { path: join(import.meta.dirname, 'hello') })
+  await invoke('extensions_import', { path: extension })
 })
 afterEach(async () => {
   await app.quit()
@@ -50,10 +107,10 @@ test('an extension is reviewed, set up, used in the rail, palette, panes and inb
   // The extension's own setup page decides when the setup can be finished.
   const setup = page.getByRole('dialog', { name: 'Set up Hello' })
   await setup.waitFor()
-  const field = setup.frameLocator('iframe').locator('#field')
-  await field.fill('Ann')
+  await pressField(setup.locator('controlledframe'), await frameWith('Whom to greet'))
+  await typeByHand(page, ...'Ann')
   expect(await button('Finish extension setup').isDisabled()).toBe(true)
-  await field.press('Tab')
+  await page.keyboard.press('Tab')
   await button('Finish extension setup').click()
   await setup.waitFor({ state: 'detached' })
   await closeSettings()
@@ -65,7 +122,7 @@ test('an extension is reviewed, set up, used in the rail, palette, panes and inb
   await page.getByText('Hello number 1').first().waitFor()
 
   await page.locator('[data-rail-item]').click()
-  await frameWith('rail: 1 greetings')
+  await frameWith('panel: 1 greetings')
   await button('Close Hello').click()
 
   await button('Search').click()
@@ -75,6 +132,13 @@ test('an extension is reviewed, set up, used in the rail, palette, panes and inb
     .first()
     .waitFor()
   await page.getByRole('option', { name: /^Hello\s*Hello$/ }).click()
+  await frameWith('pane: 1 greetings')
+  // The browser loads a frame again when its pane is moved.
+  const pane = page.getByRole('region', { name: 'Hello' })
+  await pane.getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Split horizontally' }).click()
+  await page.getByRole('region', { name: 'Empty pane' }).waitFor()
+  await pane.locator('controlledframe:not(.invisible)').waitFor()
   await frameWith('pane: 1 greetings')
 
   await button(/^Inbox/)
@@ -106,29 +170,41 @@ async function approve(): Promise<void> {
   await invoke('extensions_approve', { pendingId, reviewDigest: review.reviewDigest })
 }
 
-test("an extension's frame gets the focus by a press, and not by itself", async () => {
+test("an extension's frame gets the focus by a press, and nothing that is typed elsewhere", async () => {
   await approve()
+  // The test tool simulates a permanent focus, which is disabled here.
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  await button('Quick pane types').first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  const terminal = page.getByRole('region', { name: 'shop', exact: true }).locator('.xterm-screen')
+  await terminal.waitFor()
   await page.locator('[data-rail-item]').click()
-  // The test doesn't evaluate anything in the frame yet, because the browser would count that as a press there.
-  await page.locator('iframe:not(.invisible)[title="Hello"]').waitFor()
+  const frame = await frameWith('panel: 0 greetings')
+  const panel = page.getByRole('region', { name: 'Hello' }).locator('controlledframe')
+
+  await pressField(panel, frame)
+  await typeByHand(page, ...'Hi')
+  await terminal.click()
+  await typeByHand(page, ...'echo to-the-terminal')
+  await expect.poll(() => terminal.locator('.xterm-rows').innerText()).toContain('to-the-terminal')
+  await pressField(panel, frame)
+  await typeByHand(page, ...' Bo')
+  await button('Close Hello').click()
+  await typeByHand(page, ...'nowhere')
   await button('Search').click()
-  await page.keyboard.type('not for extensions', { delay: 80 })
-  expect(await page.getByRole('combobox').inputValue()).toBe('not for extensions')
-  await page.keyboard.press('Escape')
-  const field = (await frameWith('rail: 0 greetings')).getByLabel('Greeting')
-  await field.click()
-  await page.keyboard.type('Hi')
-  expect(await field.inputValue()).toBe('Hi')
+  await typeByHand(page, ...'to the palette')
+  expect(await page.getByRole('combobox').inputValue()).toBe('to the palette')
+  expect(await frame('field.value')).toBe('Hi Bo')
 })
 
 test("an extension's frame can only access its own files", async () => {
   await approve()
   await page.locator('[data-rail-item]').click()
-  const frame = await frameWith('rail: 0 greetings')
+  const frame = await frameWith('panel: 0 greetings')
   const picture = join(import.meta.dirname, '..', '..', 'ui', 'public', 'orvo-icon.png')
   const attempts: Record<string, string> = {
-    'the page around it': 'parent.document.title',
-    'the address of the window': 'top.location.href',
+    'the page around it': 'parent.document.querySelector("[data-rail-item]").title',
     storage: 'localStorage.length',
     cookies: 'document.cookie',
     'a connection, were it to its own files': 'fetch("frame.js")',
@@ -150,7 +226,7 @@ test("an extension's frame can only access its own files", async () => {
   }
   for (const [what, code] of Object.entries(attempts)) {
     // The code runs after a pause, as code from a test may use `eval` until it first waits.
-    const outcome = await frame.evaluate(
+    const outcome = await frame(
       `new Promise(done => setTimeout(done)).then(() => ${code}).then(() => 'reached', () => 'refused')`,
     )
     expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
@@ -160,30 +236,25 @@ test("an extension's frame can only access its own files", async () => {
   const outside = createServer(socket => void (connections++, socket.destroy())).listen(0, '127.0.0.1')
   onTestFinished(() => void outside.close())
   await new Promise(done => outside.once('listening', done))
-  await frame.evaluate(
-    port => {
-      const link = Object.assign(document.createElement('link'), { rel: 'preconnect' })
-      link.href = `https://secret.localhost:${port}`
-      document.head.append(link)
-    },
-    (outside.address() as AddressInfo).port,
-  )
+  const { port } = outside.address() as AddressInfo
+  await frame(`{
+    const link = Object.assign(document.createElement('link'), { rel: 'preconnect' })
+    link.href = 'https://secret.localhost:${port}'
+    document.head.append(link)
+  }`)
   await page.waitForTimeout(500)
   expect(connections).toBe(0)
   // A nested document isn't blocked, as it isn't a file. The extension's scripts also run there.
-  await frame.evaluate(() => {
+  const inner = await frame(`new Promise(done => {
     const inner = document.createElement('iframe')
-    inner.srcdoc = '<script type="module" src="/orvo.js"></script>'
-    return new Promise(done => {
-      inner.onload = done
-      document.body.append(inner)
-    })
-  })
-  const inner = frame.childFrames().find(one => one.url() === 'about:srcdoc')
-  expect(await inner?.evaluate('typeof RTCPeerConnection')).toBe('undefined')
-  await frame.evaluate(() => void (location.href = 'https://example.com/?secret')).catch(() => {})
-  await page.getByText('Pane reloaded').waitFor()
-  expect(page.frames().some(one => one.url().includes('example.com'))).toBe(false)
-  await button('Reopen').click()
-  await frameWith('rail: 0 greetings')
+    inner.srcdoc = '<script type="module" src="/probe.js"></script>'
+    onmessage = ({ data }) => done(data)
+    document.body.append(inner)
+  })`)
+  expect(inner).toBe('undefined')
+  await frame("void (location.href = 'https://example.com/?secret')")
+  await page.waitForTimeout(500)
+  const { targetInfos } = await browser.send('Target.getTargets')
+  expect(targetInfos.some(({ url }) => url.includes('example.com'))).toBe(false)
+  expect(await frame('document.body.innerText')).toContain('panel: 0 greetings')
 })

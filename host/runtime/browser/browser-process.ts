@@ -15,7 +15,7 @@ const FEATURES = [
   'UnframedIwa',
   // Fallback for browsers without frameless windows: the page draws the title bar except for the buttons.
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
-  // Keeps sandboxed frames, such as those of extensions, from taking the focus while the person types elsewhere.
+  // Keeps scripts in iframes, such as those of extensions' buttons, from taking the focus if nobody has pressed there.
   'BlockingFocusWithoutUserActivation',
 ]
 const FEATURES_OFF = [

@@ -1,6 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ExtensionFrameContext } from '@/model/extensions/frame-protocol.ts'
-import { createExtensionFrameBridge, type ExtensionFrameBridge } from './extension-frame-bridge.ts'
+import {
+  createExtensionFrameBridge,
+  type ExtensionFrameBridge,
+  type FrameElement,
+} from './extension-frame-bridge.ts'
 
 const open: ExtensionFrameBridge[] = []
 afterEach(() => open.splice(0).forEach(bridge => bridge.dispose()))
@@ -18,7 +22,7 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
   }
   const invalidate = vi.fn()
   const bridge = createExtensionFrameBridge({
-    frame: () => ({ contentWindow: target }) as unknown as HTMLIFrameElement,
+    frame: () => ({ contentWindow: target }) as unknown as FrameElement,
     context: () => context,
     theme: () => null,
     visibility: () => ({ visible: true, focused: false }),

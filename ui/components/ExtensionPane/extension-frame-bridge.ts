@@ -15,8 +15,9 @@ import {
 } from '@/model/extensions/frame-protocol.ts'
 import type { ExtensionThemeSnapshot } from '@/model/extensions/theme-snapshot.ts'
 
+export type FrameElement = HTMLElement & { readonly contentWindow: Window | null }
 export interface ExtensionFrameBridgeOptions {
-  frame: () => HTMLIFrameElement | null
+  frame: () => FrameElement | null
   context: () => ExtensionFrameContext
   theme: () => ExtensionThemeSnapshot | null
   visibility: () => ExtensionFrameVisibility
@@ -40,7 +41,7 @@ const MAX_MESSAGES = 1000
 const OVERSIZED = 400
 const SUBSCRIPTIONS = ['onContextChange', 'onThemeChange', 'onVisibilityChange']
 
-/** The page's end of the channel to an extension's iframe. All messages are untrusted. */
+/** The page's end of the channel to an extension's frame. All messages are untrusted. */
 export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions): ExtensionFrameBridge {
   let port: MessagePort | null = null
   let isClosed = false

@@ -5,7 +5,11 @@ import { onBeforeUnmount, onMounted, type Ref, ref, type ShallowRef, shallowRef,
 import type { ExtensionFrameContext, ExtensionFrameVisibility } from '@/model/extensions/frame-protocol.ts'
 import { getActivePlatformAdapter, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { createExtensionFrameBridge, type ExtensionFrameBridge } from './extension-frame-bridge.ts'
+import {
+  createExtensionFrameBridge,
+  type ExtensionFrameBridge,
+  type FrameElement,
+} from './extension-frame-bridge.ts'
 import { useThemeSnapshot } from './useThemeSnapshot.ts'
 
 interface Options {
@@ -16,7 +20,7 @@ interface Options {
   open: () => Promise<ExtensionFrameSession>
   context: () => ExtensionFrameContext
   visibility: () => ExtensionFrameVisibility
-  frame: () => HTMLIFrameElement | null
+  frame: () => FrameElement | null
 }
 export interface ExtensionFrameHandle {
   session: ShallowRef<ExtensionFrameSession | null>
@@ -104,6 +108,8 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
   )
 
   watch(options.visibility, (next, before) => {
+    // A hidden frame would go on receiving keys.
+    if (!next.visible) options.frame()?.blur()
     if (next.visible !== before.visible || next.focused !== before.focused)
       bridge?.update('onVisibilityChange', next)
   })
