@@ -39,9 +39,14 @@ function makeAgent(env: Record<string, string> = {}) {
   const launch = () => ({ id: 'a', name: 'Agent', program, args, env, startMs: 20_000 })
   const source = { launch, accountIn: (id: string) => id, mcpServers: async () => [] }
   const event = (event: AiSessionEvent) => {
-    if (event.kind === 'config-options-update') view.configOptions = event.configOptions
+    if (event.kind !== 'config-options-update') return
+    view.configOptions = event.configOptions
+    heardFrom.push(agent.session)
   }
-  return { view, agent: new ThreadAgent(record, source, { event }) }
+  /** The agent's session at each change of its options. Undefined while the agent starts. */
+  const heardFrom: (AgentSession | undefined)[] = []
+  const agent = new ThreadAgent(record, source, { event })
+  return { view, agent, heardFrom }
 }
 
 test("an agent that never confirms a turn's settings can be stopped", async () => {
@@ -104,7 +109,7 @@ test.each(['scripted-agent', 'OpenCode'])(
 
 test('a new key restarts the agent with the next prompt, unless a background task runs', async () => {
   const env: Record<string, string> = { KEY: 'old' }
-  const { agent, view } = makeAgent(env)
+  const { agent, heardFrom, view } = makeAgent(env)
   const first = await agent.open()
   expect(await agent.open()).toBe(first)
   env.KEY = 'new'
@@ -112,7 +117,7 @@ test('a new key restarts the agent with the next prompt, unless a background tas
   expect(await agent.open()).toBe(first)
   view.backgroundTasks = []
   expect(await agent.open()).not.toBe(first)
-  expect(first.isOpen).toBe(false)
+  expect([first.isOpen, heardFrom.includes(first)]).toEqual([false, false])
   await agent.close()
 })
 

@@ -111,6 +111,8 @@ export class ThreadAgent {
     // The account or the rules have changed since the agent was started. It is ended, because it may have tools that are
     // forbidden now.
     await this.session?.close()
+    // The new agent's first mode would otherwise count as a change that the old one has made.
+    this.session = undefined
     this.record.details.account = account
     const known = this.source.launch(account)
     this.startedWith = settingsOf(known)
