@@ -119,7 +119,7 @@ export function createTasksService(
   }
 
   // Changed settings may allow waiting tasks to continue.
-  backend.onEvent('settings:changed', () => engine.lookEverywhere())
+  backend.onEvent('settings:changed', () => engine.lookEverywhere(true))
 
   const pulls = followPulls(records, completion)
   let hasBegun = false

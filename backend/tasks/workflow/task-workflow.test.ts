@@ -242,6 +242,19 @@ it('begins no task that a person has only put into "Planned"', async () => {
   expect([task, noted].map(stands)).toEqual(Array(2).fill('planned idle planning'))
 })
 
+it('leaves tasks to the people who work on them when agents get a step from now on', async () => {
+  set({ stepModes: { implementation: 'human' } })
+  const mine = add('Mine', 'implementing')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  set({ stepModes: { implementation: 'ai' } })
+  await expect.poll(() => get(mine).overrides).toEqual({ stepModes: { implementation: 'human' } })
+  add('Later', 'implementing')
+  expect((await next()).prompt).toContain('Later')
+  expect(stands(mine)).toBe('implementing idle')
+  run('update_task_overrides', { taskId: mine.id, patch: { stepModes: { implementation: 'ai' } } })
+  await expect.poll(() => stands(mine)).toBe('implementing queued implementation capacity')
+})
+
 it("sends an agent the images in a task's comments", async () => {
   const task = add('Notes', 'backlog')
   run('add_task_comment', { taskId: task.id, body: 'It looks so.', attachments: ['picture'] })

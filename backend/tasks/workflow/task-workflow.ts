@@ -15,6 +15,7 @@ import {
   statusOfRole,
   stepModeOf,
 } from '@shared/tasks/workflow-rules.ts'
+import { withStepMode } from '@shared/tasks/task-permissions.ts'
 import { type AgentWork, TASK_THREAD } from '../../ai/work-threads.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
@@ -64,7 +65,8 @@ export class TaskEngine {
   private readonly dirtyUntil = new Map<string, number>()
   /** Threads in which an agent works on the next step already, by task. */
   private readonly takenUp = new Map<string, string>()
-  private readonly toLookAt = new Set<string>()
+  /** Projects whose tasks may go on. True if only settings have changed there. */
+  private readonly toLookAt = new Map<string, boolean>()
   private isLooking = false
   private isAwake = false
 
@@ -87,7 +89,7 @@ export class TaskEngine {
 
   useAutomations(choice: TaskWorkflows, runs: WorkflowAutomations): void {
     this.automations = { choice, runs }
-    runs.onChange(() => this.lookEverywhere())
+    runs.onChange(() => this.lookEverywhere(true))
   }
   private handlerOf(task: Task, step: TaskWorkflowStep | null, settings: EffectiveTaskSettings) {
     if (!step || !this.automations) return null
@@ -101,25 +103,25 @@ export class TaskEngine {
     this.isAwake = true
     this.lookEverywhere()
   }
-  lookEverywhere(): void {
+  lookEverywhere(isBySettings = false): void {
     if (!this.isAwake) return
-    for (const projectId of this.records.store.listProjects()) this.look(projectId)
+    for (const projectId of this.records.store.listProjects()) this.look(projectId, isBySettings)
   }
   /** Looks at a project's tasks a moment later. Several changes at the same time need that only once. */
-  look(projectId: string): void {
+  look(projectId: string, isBySettings = false): void {
     if (!this.isAwake) return
-    this.toLookAt.add(projectId)
+    this.toLookAt.set(projectId, isBySettings && this.toLookAt.get(projectId) !== false)
     if (!this.isLooking) void this.lookInTurn()
   }
   /** Looks at one project after the other. Lets other work run in between, because a project may have thousands of tasks. */
   private async lookInTurn(): Promise<void> {
     this.isLooking = true
     try {
-      for (const id of this.toLookAt) {
+      for (const [id, isBySettings] of this.toLookAt) {
         await breathe()
         if (!this.isAwake) return
         this.toLookAt.delete(id)
-        this.settle(id)
+        this.settle(id, isBySettings)
       }
       this.isLooking = false
       this.startNext()
@@ -139,7 +141,7 @@ export class TaskEngine {
     })
   }
 
-  private settle(projectId: string): void {
+  private settle(projectId: string, isBySettings: boolean): void {
     const tasks = this.records.tasksOf(projectId)
     for (const run of this.runs.values())
       if (run.projectId === projectId && !tasks.has(run.taskId) && !run.isStopped) run.stop()
@@ -160,6 +162,13 @@ export class TaskEngine {
       }
       const standing = this.standingOf(task)
       const { workflow } = task
+      // People do this task's step, and go on with it although agents get that step from now on. Otherwise, one setting would start
+      // agents on a whole column.
+      if (isBySettings && state === 'idle' && !step && standing.step && standing.state !== 'idle') {
+        const overrides = withStepMode(task.overrides, standing.step, 'human')
+        this.records.edit(projectId, edit => edit.update(task.id, { overrides }))
+        continue
+      }
       const isSame = (Object.keys(standing) as (keyof Standing)[]).every(
         key => workflow[key] === standing[key],
       )

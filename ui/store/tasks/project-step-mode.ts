@@ -60,9 +60,8 @@ export async function setProjectStepMode(
       secondaryLabel: 'Only later tasks',
     })
     if (!answer) return false
-    if (answer === 'secondary')
-      for (const { id } of starting)
-        await commands.updateTaskOverrides(id, { stepModes: { [step]: 'human' } })
+    if (answer !== 'secondary')
+      for (const { id } of starting) await commands.updateTaskOverrides(id, { stepModes: { [step]: 'ai' } })
   }
   writeProjectTaskSetting(state, projectId, `stepModes.${step}`, mode)
   return true

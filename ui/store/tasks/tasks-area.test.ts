@@ -200,21 +200,21 @@ test('agents begin on tasks that people work on only if the user wants that', as
     defaultSize: { value: 'm' },
     sizes: { m: { effective: { shape: 'threadPerStep', stepModes } } },
   } as unknown as FlatTaskSettings
-  for (const [answer, isPinned, isSet] of [
+  for (const [answer, isBegun, isSet] of [
     [false, false, false],
-    ['secondary', true, true],
-    [true, false, true],
+    ['secondary', false, true],
+    [true, true, true],
   ] as const) {
     setConfirmationPresenter(() => Promise.resolve(answer))
-    const pinned: unknown[] = []
+    const begun: unknown[] = []
     backend.answers.update_task_overrides = change => {
-      pinned.push(change)
+      begun.push(change)
       return task('a', byPeople)
     }
     const args = [store.state, store, 'id:/shop', project, 'implementation', 'ai'] as const
     expect(await setProjectStepMode(...args)).toBe(isSet)
-    const change = { taskId: 'a', patch: { stepModes: { implementation: 'human' } } }
-    expect(pinned).toEqual(isPinned ? [change] : [])
+    const change = { taskId: 'a', patch: { stepModes: { implementation: 'ai' } } }
+    expect(begun).toEqual(isBegun ? [change] : [])
   }
   const { projectOverrides } = store.state.settingsDraft.tasks
   expect(projectOverrides['id:/shop']).toEqual({ stepModes: { implementation: 'ai' } })
