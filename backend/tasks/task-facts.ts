@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Task, TaskFacts } from '@shared/contract/task-records.ts'
 import { isDoneStatus, isRestStatus } from '@shared/tasks/workflow-rules.ts'
+import { isPart } from './task-relations.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
 export const NO_FACTS: TaskFacts = {
@@ -9,6 +10,7 @@ export const NO_FACTS: TaskFacts = {
   childTotal: 0,
   childDone: 0,
   childFailed: false,
+  isPart: false,
 }
 
 /**
@@ -52,6 +54,7 @@ export function withFacts(tasks: ReadonlyMap<string, Task>): Map<string, Task> {
       childTotal: own.length,
       childDone: own.filter(isDone).length,
       childFailed: own.some(({ workflow }) => workflow.state === 'error'),
+      isPart: isPart(tasks, task),
     }
     result.set(task.id, isDeepStrictEqual(facts, task.facts) ? task : { ...task, facts })
   }

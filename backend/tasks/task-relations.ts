@@ -97,6 +97,15 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
 export const isOpen = ({ status }: Task): boolean => !isDoneStatus(TASK_STATUSES, status)
 
 /**
+ * Tells if a task is a part of a split task, and merged together with it. Once the split task is completed or deleted, nothing would
+ * merge the part any more, so from then on it is a task of its own.
+ */
+export function isPart(tasks: ReadonlyMap<string, Task>, { parentId, slice }: Task): boolean {
+  const whole = slice && parentId ? tasks.get(parentId) : undefined
+  return !!whole?.workflow.acceptedProposalId && isOpen(whole)
+}
+
+/**
  * Returns the task whose merge will include the work of this one. That is the topmost of its parents, as long as all in between
  * are open. A completed task merges nothing more, so sub-tasks that continue after it are merged on their own.
  */
@@ -133,8 +142,7 @@ export function takeOverWorktree(edit: TaskEdit, part: Task): void {
   const placed = findPlaced(edit.tasks, part)
   if (!placed?.envId?.startsWith('wt:') || isOpen(placed)) return
   const whole = wholeOf(edit.tasks, part)
-  if (!whole.envId && !whole.slice && findPlaced(edit.tasks, whole) === placed)
-    edit.update(whole.id, { envId: placed.envId })
+  if (!whole.envId && findPlaced(edit.tasks, whole) === placed) edit.update(whole.id, { envId: placed.envId })
 }
 /**
  * Makes a change that affects the parents of tasks, for example by moving them. Sub-tasks whose work has begun keep their
@@ -142,13 +150,15 @@ export function takeOverWorktree(edit: TaskEdit, part: Task): void {
  */
 export function keepPlaces(edit: TaskEdit, change: () => void): void {
   const places = [...edit.tasks.values()]
-    .filter(task => task.parentId && !task.envId && !task.slice && isBegun(task))
+    .filter(task => task.parentId && !task.envId && isBegun(task))
     .map(task => [task.id, nearestEnv(edit.tasks, task)] as const)
   change()
   for (const [id, envId] of places) {
     const task = edit.tasks.get(id)
+    // A part is merged with its split task, so it also changes to that task's new folder.
+    if (!task || isPart(edit.tasks, task)) continue
     // The change itself has given this task another folder, so nothing has to be kept.
-    if (!task || task.envId || !envId?.startsWith('wt:') || nearestEnv(edit.tasks, task) === envId) continue
+    if (task.envId || !envId?.startsWith('wt:') || nearestEnv(edit.tasks, task) === envId) continue
     edit.update(id, { envId })
     // Sub-tasks of this task may have been given the worktree earlier in this loop. They use it through this task now.
     rejoinParts(edit, id)
@@ -157,7 +167,7 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
 /** Removes the worktree from a sub-task if its parent uses the same one. The sub-task then has it through the parent. */
 export function rejoinWhole(edit: TaskEdit, part: Task): void {
   const above = part.parentId ? edit.tasks.get(part.parentId) : undefined
-  if (above && isOpen(above) && !part.slice && part.envId?.startsWith('wt:'))
+  if (above && isOpen(above) && part.envId?.startsWith('wt:'))
     if (nearestEnv(edit.tasks, above) === part.envId) edit.update(part.id, { envId: null })
 }
 export function rejoinParts(edit: TaskEdit, taskId: string): void {

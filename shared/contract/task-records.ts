@@ -71,6 +71,8 @@ export interface TaskFacts {
   childTotal: number
   childDone: number
   childFailed: boolean
+  /** True for a part of a split task that is merged with that task, and not on its own. */
+  isPart: boolean
 }
 
 export type EnvPostCompletionAction = 'nothing' | 'createBranch' | 'migrateToProject' | 'openPullRequest'

@@ -75,8 +75,8 @@ export function stepModeOf(
 }
 
 /** A top-level task in the project's own folder. */
-export function isNoEnvTask({ slice, envId, parentId }: Pick<Task, 'slice' | 'envId' | 'parentId'>): boolean {
-  return !slice && (envId ? !envId.startsWith('wt:') : !parentId)
+export function isNoEnvTask({ envId, facts, parentId }: Pick<Task, 'envId' | 'facts' | 'parentId'>): boolean {
+  return !facts.isPart && (envId ? !envId.startsWith('wt:') : !parentId)
 }
 
 interface WorkflowRules {
@@ -113,7 +113,7 @@ export function awaitsStart({ statuses, project }: WorkflowRules, task: Task): b
   const { state, step } = task.workflow
   if (roleOfStatus(statuses, task.status) !== 'planned' || state === 'queued') return false
   // Tasks that are waiting already don't start when the project's rule changes.
-  const isHeld = step === 'planning' || (!task.slice && !!project?.reviewPlans.value)
+  const isHeld = step === 'planning' || (!task.facts.isPart && !!project?.reviewPlans.value)
   return isHeld && !usesTaskSlices(task, project)
 }
 /** The task as it is right after being moved to another column. */
@@ -140,7 +140,7 @@ export function effectivePostCompletionAction(
     if (settings?.noEnvOverrides?.value === undefined || !action) return 'unknown'
     return action === 'nothing' ? null : action
   }
-  if (task.slice || !task.envId?.startsWith('wt:')) return null
+  if (task.facts.isPart || !task.envId?.startsWith('wt:')) return null
   const action = task.overrides?.postCompletionAction ?? settings?.postCompletionAction?.value
   if (!action) return 'unknown'
   return action === 'nothing' ? null : action

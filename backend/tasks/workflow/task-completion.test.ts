@@ -35,6 +35,7 @@ test('an approval completes a task only if no unpublished commits of its base br
   const task = {
     title: 'Wave',
     envId: 'wt:/',
+    facts: {},
     status: 'humanReview',
     overrides: { postCompletionAction: 'createBranch' },
     workflow: { threads: { implementation: ['thread'] }, completion: { state: 'approved' } },

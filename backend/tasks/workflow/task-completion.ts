@@ -156,7 +156,7 @@ export class TaskCompletion {
     }
     const leaves = action === 'nothing'
     // A sub-task is merged with its parent. So there is nothing to show if its changes stay.
-    const hasOwn = !task.slice && task.envId?.startsWith(WORKTREE)
+    const hasOwn = !task.facts.isPart && task.envId?.startsWith(WORKTREE)
     if (leaves && !hasOwn) return { preview }
     // Nobody has begun with this task, so there are no changes, and neither git nor a remote has to be asked.
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }

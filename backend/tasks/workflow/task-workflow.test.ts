@@ -669,6 +669,49 @@ it('passes a worktree on to the remaining sub-tasks when its task is completed o
   expect([whole, last].map(task => get(task).envId)).toEqual([null, `wt:${own}`])
 })
 
+it.each<[string, (whole: Task) => Promise<() => unknown>]>([
+  [
+    'deleted',
+    async ({ id: taskId }) => {
+      const { batchId } = run('delete_task', { taskId, deleteChildren: false })
+      return () => run('restore_task_batch', { batchId })
+    },
+  ],
+  [
+    'completed',
+    async whole => {
+      await Promise.resolve(run('complete_task', { taskId: whole.id, runPostCompletion: false }))
+      return () => move(whole, 'implementing')
+    },
+  ],
+])('leaves the parts of a split task to the person to merge once that is %s', async (_, end) => {
+  const whole = await split(
+    { key: 'a', title: 'First', size: 's' },
+    { key: 'b', title: 'Second', size: 's', dependsOn: ['a'] },
+  )
+  const envId = `wt:${folder}`
+  run('set_task_env', { taskId: whole.id, envId })
+  const [first, second] = acceptSlices(whole)
+  const builder = await next(4)
+
+  await (
+    await end(whole)
+  )()
+  expect(get(first)).toMatchObject({ envId: null, parentId: whole.id, facts: { isPart: true } })
+
+  await end(whole)
+  builder.end()
+  const reviewer = await next(5)
+  expect(reviewer.work.cwd).toBe(folder)
+  reviewer.use('report_task_review', { verdict: 'approve', findings: [] })
+  reviewer.end()
+  await expect.poll(() => stands(first)).toBe('humanReview idle')
+  expect(get(first).envId).toBe(envId)
+  // No agent begins on the next part unless the person wants that.
+  await move(first, 'done')
+  await expect.poll(() => stands(second)).toBe('planned idle planning')
+})
+
 it('keeps a worktree with the open ancestor, unless the person chooses another for a sub-task', async () => {
   vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
   const [whole, middle, part] = ['Whole', 'Middle', 'Part'].map(title => add(title, 'backlog')) as [

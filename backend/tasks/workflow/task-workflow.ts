@@ -413,7 +413,7 @@ export class TaskEngine {
   ): boolean {
     // Sub-tasks are usually reviewed together with their parent, so they are completed at once. But a rejected sub-task stays open,
     // because the parent's review doesn't know what was wrong.
-    const isDone = isApproved && !!edit.get(taskId).slice && !settings.effective.sliceHumanReview.value
+    const isDone = isApproved && edit.get(taskId).facts.isPart && !settings.effective.sliceHumanReview.value
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
   }

@@ -110,7 +110,14 @@ const toEntry = ({ author, body, createdAt, event, kind }: TaskTimelineEntry) =>
 
 /** A new task, with only those fields that decide whether an agent starts on it. */
 const NEW_TASK: Partial<Task> = {
-  facts: { openBlockerIds: [], blocked: false, childTotal: 0, childDone: 0, childFailed: false },
+  facts: {
+    openBlockerIds: [],
+    blocked: false,
+    childTotal: 0,
+    childDone: 0,
+    childFailed: false,
+    isPart: false,
+  },
   workflow: { pendingProposalId: null, acceptedProposalId: null } as Task['workflow'],
 }
 

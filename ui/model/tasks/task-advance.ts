@@ -92,7 +92,7 @@ function completionNote(task: Task, settings: FlatTaskSettings | null): string {
   if (verb) return `Moves it to Done, and asks to ${verb}`
   if (action === null && isNoEnvTask(task)) return 'Moves it to Done; its changes stay uncommitted'
   // Slices aren't merged on their own, but together with their parent task.
-  const isMerged = !task.slice && task.envId?.startsWith('wt:')
+  const isMerged = !task.facts.isPart && task.envId?.startsWith('wt:')
   return isMerged ? 'Moves it to Done, and asks whether to merge' : 'Moves it to Done'
 }
 function complete(
