@@ -276,6 +276,7 @@ it('continues with an agent whose question is answered after a restart', async (
   await expect.poll(() => stands(task)).toBe('implementing stopped implementation')
   takeUp(threadId)
   await expect.poll(() => stands(task)).toBe('implementing running implementation')
+  await expect.poll(() => typeof endTakenUp).toBe('function')
   endTakenUp()
   expect((await next()).work.link).toMatchObject({ step: 'review' })
 })
