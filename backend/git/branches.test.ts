@@ -148,6 +148,38 @@ test('a branch that grows after its deletion was confirmed has to be confirmed a
   await removeThere(told)
 })
 
+test('a branch is deleted without a question after a squash merge at a remote, but not with a later commit', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.write('file', 'one\n')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.git('switch', '-q', '-c', 'fix')
+  for (const text of ['two', 'three']) {
+    repo.write('file', `${text}\n`)
+    repo.commit(text)
+  }
+  repo.git('switch', '-q', '-c', 'there', 'main')
+  repo.git('merge', '-q', '--squash', 'fix')
+  repo.commit('Fix (#1)')
+  repo.git('push', '-q', 'origin', 'there:main')
+  repo.git('switch', '-q', 'main')
+  repo.git('branch', '-q', '-D', 'there')
+  repo.git('branch', '-q', 'more', 'fix')
+  repo.git('switch', '-q', 'more')
+  repo.write('file', 'four\n')
+  repo.commit('four')
+  repo.git('switch', '-q', 'main')
+  const remove = (name: string) => refChanges.deleteBranch({ cwd, name, force: false })
+  expect(await remove('more')).toMatchObject({
+    status: 'notMerged',
+    message: expect.stringContaining('four'),
+  })
+  repo.git('branch', '-q', '-D', 'more')
+  expect(await remove('fix')).toMatchObject({ status: 'deleted' })
+  expect(repo.git('branch', '--format=%(refname:short)')).toBe('main\n')
+})
+
 test('a sync or pull is refused when another branch was checked out meanwhile', async () => {
   const remote = join(repo.folder, 'remote.git')
   repo.commit('first')

@@ -7,6 +7,7 @@ import { findFollower, NETWORK, requireRemote } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { hasArrived } from './worktrees/arrival.ts'
 
 /** How many commits a snapshot of the repository lists when the request names no limit. */
 const USUAL_LIMIT = 10
@@ -137,7 +138,10 @@ export async function describeDetachedCommits({ cwd }: InFolder): Promise<string
   return await tellCommits(root, ['HEAD', '--not', '--branches', '--remotes', '--tags'], 'on no branch')
 }
 
-/** Deletes a branch. If no other branch contains its commits, it is deleted only with `force`. */
+/**
+ * Deletes a branch. If its commits are neither on another branch nor merged into the one that is checked out, it is deleted only
+ * with `force`.
+ */
 export async function deleteBranch(
   request: InFolder & { name: string; force: boolean; sha?: string },
 ): Promise<DeletedBranch> {
@@ -153,10 +157,11 @@ export async function deleteBranch(
     if (!/not fully merged/.test(message)) throw error
     const branch = `refs/heads/${name}`
     const others = [`--exclude=${name}`, '--branches', 'HEAD']
-    if ((await runGit(root, ['rev-list', '-1', branch, '--not', ...others])).trim())
+    const isOnlyHere = (await runGit(root, ['rev-list', '-1', branch, '--not', ...others])).trim() !== ''
+    // After a squash merge, the target branch has the changes, but not the commits themselves.
+    if (isOnlyHere && !(await hasArrived({ cwd: root, head: sha, target: null })))
       return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
-    // `branch -d` refused, because it compares only with the upstream. Another local branch contains all commits, so none is
-    // lost.
+    // `branch -d` refused, because it looks for the commits themselves, and only in the upstream. Nothing is lost.
     await runGit(root, ['update-ref', '-d', branch, sha])
     await runGit(root, ['config', '--remove-section', `branch.${name}`]).catch(() => {})
     return { status: 'deleted', message: '' }

@@ -7,7 +7,7 @@ import { exactPath, findCommit, type Repository, requireRepository } from './rep
 import { GitError, runGit } from './run-git.ts'
 import { describeLeftBehind, isLeftBehind } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
-import { isStillAs, readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
+import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string
@@ -63,13 +63,18 @@ export async function requireShown(
 }
 
 const STAGED_SINCE = 'Some files were staged meanwhile. Look again before you commit.'
+interface SeenChanges extends SomeChanges {
+  /** `contentKey` of each staged file as the person saw it. If other text is staged by now, nothing is committed. */
+  staged?: Readonly<Record<string, string>>
+}
 /** Refuses to commit staged changes that the person didn't see, because an agent in the same folder has staged them since. */
 async function requireStagedSeen(
   root: string,
   entries: readonly StatusEntry[],
-  { only, shown }: Pick<SomeChanges, 'only' | 'shown'>,
+  { only, shown, staged: seen }: Omit<SeenChanges, 'cwd'>,
 ): Promise<void> {
   const staged = entries.filter(({ stagedKind }) => stagedKind)
+  if (seen && staged.some(entry => seen[entry.path] !== stagedKeyOf(entry))) throw new GitError(STAGED_SINCE)
   if (only && staged.some(({ path }) => !only.includes(path))) throw new GitError(STAGED_SINCE)
   // Where a file has unstaged changes as well, the disk doesn't tell what is staged.
   await requireShown(
@@ -198,7 +203,7 @@ export async function runCommit(
 }
 export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
 
-export interface CommitChanges extends SomeChanges {
+export interface CommitChanges extends SeenChanges {
   message: string
   noVerify: boolean
   /** Stages all changes before the commit, unless some files are staged already. */
@@ -207,7 +212,7 @@ export interface CommitChanges extends SomeChanges {
 }
 /** Commits changes. Returns the submodules that were left out, because they are only outdated. */
 export async function commitChanges(request: CommitChanges): Promise<string[]> {
-  const { cwd, message, noVerify, autoStageAll, branch, only, shown } = request
+  const { cwd, message, noVerify, autoStageAll, branch, only, shown, staged } = request
   const { root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
@@ -218,7 +223,7 @@ export async function commitChanges(request: CommitChanges): Promise<string[]> {
   // An agent may have staged a part of what was shown. The commit would hold less than the person saw.
   const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)
   if (only && isPart) throw new GitError(STAGED_SINCE)
-  await requireStagedSeen(root, entries, { only, shown })
+  await requireStagedSeen(root, entries, { only, shown, staged })
   const stagesAll = autoStageAll && !hasStaged
   const behind = stagesAll ? await stage({ root }, { place: null, only, shown }) : []
   if (behind.length && behind.length === entries.length) throw new GitError(describeLeftBehind(behind))
@@ -240,14 +245,14 @@ export async function requireLast(root: string, sha: string | null | undefined):
   if (sha && (await findCommit(root, 'HEAD')) !== sha)
     throw new GitError('There is a newer commit by now. Nothing was changed.')
 }
-interface Amendment extends LastCommit, SomeChanges {
+interface Amendment extends LastCommit, SeenChanges {
   noVerify: boolean
 }
 /** Returns the repository's root, if the last commit and the staged changes are still those that the person saw. */
-async function requireAmendable({ cwd, sha, only, shown }: Amendment): Promise<string> {
-  const { root } = await requireRepository(cwd)
-  await requireLast(root, sha)
-  await requireStagedSeen(root, (await readGitStatus({ root }, 'normal')).entries, { only, shown })
+async function requireAmendable(request: Amendment): Promise<string> {
+  const { root } = await requireRepository(request.cwd)
+  await requireLast(root, request.sha)
+  await requireStagedSeen(root, (await readGitStatus({ root }, 'normal')).entries, request)
   return root
 }
 export async function amendCommit(request: Amendment): Promise<null> {

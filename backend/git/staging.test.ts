@@ -163,6 +163,36 @@ test("changes that the person hasn't seen are neither staged, committed nor disc
   expect(status()).toEqual([''])
 })
 
+test.each([
+  ['stages all of a partly staged file', () => repo.git('add', 'file')],
+  [
+    'stages a part of a later edit',
+    () => {
+      repo.write('file', 'shown\nsecret\n')
+      repo.git('add', 'file')
+      repo.write('file', 'shown\nsecret\nmore\n')
+    },
+  ],
+])('a commit holds only the staged lines that the person saw, though an agent %s', async (_, stageMore) => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'shown\n')
+  repo.git('add', 'file')
+  repo.write('file', 'shown\nleft out\n')
+  const { staged: seen } = (await readWorktree({ cwd }))!
+  const staged = Object.fromEntries(seen.map(({ path, contentKey }) => [path, contentKey]))
+  const commit = () =>
+    gitChanges.commitChanges({ cwd, message: 'Seen', noVerify: false, autoStageAll: false, staged })
+  stageMore()
+  await expect(commit()).rejects.toThrow('staged meanwhile')
+  await expect(gitChanges.amendCommit({ cwd, noVerify: false, staged })).rejects.toThrow('staged meanwhile')
+  repo.write('file', 'shown\n')
+  repo.git('add', 'file')
+  repo.write('file', 'edited since\n')
+  await commit()
+  expect(repo.git('show', 'HEAD:file')).toBe('shown\n')
+})
+
 test('files written after the person looked are neither discarded nor committed', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

@@ -1,7 +1,13 @@
 import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { branchFromFolder, branchFromWorktree, migrateWorktree, readTaskWork } from './task-completion.ts'
+import {
+  branchFromFolder,
+  branchFromWorktree,
+  commitFiles,
+  migrateWorktree,
+  readTaskWork,
+} from './task-completion.ts'
 import { TestRepository } from './test-repository.ts'
 import { addWorktree } from './worktrees/worktrees.ts'
 
@@ -124,6 +130,17 @@ test("commits only the agents' files from the project folder, and restores the f
     false,
     'm\n',
   ])
+})
+
+test('a hook that formats the files leaves nothing staged that would take the formatting back', async () => {
+  repo.write('.git/hooks/pre-commit', '#!/bin/sh\necho formatted > file\ngit add file\n')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  repo.write('file', 'raw\n')
+  repo.write('other', 'mine\n')
+  repo.git('add', 'other')
+  await commitFiles({ cwd, paths: [join(cwd, 'file')], message: 'Format' })
+  expect(repo.git('show', 'HEAD:file')).toBe('formatted\n')
+  expect(status()).toBe('M  other\n')
 })
 
 test('later changes of a worktree are brought on top of those that were brought before', async () => {

@@ -3,6 +3,7 @@ import {
   BROWSER_PARTITION,
   type BrowserViewState,
   CAPTURE_VIEW,
+  EXTENSION_PARTITION,
   type GuestKeys,
   isNavigableUrl,
   isPopupUrl,
@@ -53,7 +54,15 @@ export class BrowserViewRegistry {
   constructor(
     private readonly runtime: Pick<Runtime, 'guest' | 'onGuest'>,
     private readonly news: BrowserViewNews,
-  ) {}
+  ) {
+    // Frames of extensions aren't browser panes, but the app's shortcuts work in them, too. Their id is their token.
+    runtime.onGuest(guest => {
+      if (guest.partition !== EXTENSION_PARTITION) return
+      guest.on('shortcut', (keys: GuestKeys) =>
+        news.shortcut({ ...keys, browserId: new URL(guest.state().url).host }),
+      )
+    })
+  }
 
   get(browserId: string): RegisteredView {
     const view = this.views.get(browserId)

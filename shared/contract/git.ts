@@ -99,6 +99,10 @@ interface Change extends InFolder {
   /** `fileKey` of each file as the person saw it. If one has changed since, nothing is done. */
   shown?: Readonly<Record<string, string>>
 }
+interface StagedChange extends Change {
+  /** `contentKey` of each staged file as the person saw it. If other text is staged by now, nothing is committed. */
+  staged?: Readonly<Record<string, string>>
+}
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
 type ChangeAll = Command<Change, GitWorktreeSnapshot>
 /** How to combine local commits with those of a remote. */
@@ -184,11 +188,14 @@ export interface GitCommands {
   revert_all_git_changes: ChangeAll
   /** With `autoStageAll`, everything is committed if nothing is staged. */
   commit_git_changes: Command<
-    Change & InCheckout & { message: string; noVerify: boolean; autoStageAll: boolean },
+    StagedChange & InCheckout & { message: string; noVerify: boolean; autoStageAll: boolean },
     null
   >
-  amend_last_git_commit: Command<Change & LastCommit & { noVerify: boolean }, null>
-  amend_last_git_commit_message: Command<Change & LastCommit & { message: string; noVerify: boolean }, null>
+  amend_last_git_commit: Command<StagedChange & LastCommit & { noVerify: boolean }, null>
+  amend_last_git_commit_message: Command<
+    StagedChange & LastCommit & { message: string; noVerify: boolean },
+    null
+  >
   /** Drafts of commit messages, by the project's id, or project and worktree. */
   list_git_commit_message_drafts: Command<null, Readonly<Record<string, string>>>
   /** Stores the text if the stored one is still `over`. Otherwise, the stored one stays and is returned. */

@@ -190,6 +190,13 @@ test("an extension's frame gets the focus by a press, and nothing that is typed 
   await expect.poll(() => terminal.locator('.xterm-rows').innerText()).toContain('to-the-terminal')
   await pressField(panel, frame)
   await typeByHand(page, ...' Bo')
+  // The app's shortcuts also work in the frame.
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox').waitFor()
+  await typeByHand(page, ...'from the frame')
+  expect(await page.getByRole('combobox').inputValue()).toBe('from the frame')
+  await page.keyboard.press('Escape')
+  await page.getByRole('combobox').waitFor({ state: 'detached' })
   await button('Close Hello').click()
   await typeByHand(page, ...'nowhere')
   await button('Search').click()

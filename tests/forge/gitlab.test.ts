@@ -163,6 +163,16 @@ test('a developer without the right to merge can edit a merge request', async ()
   expect((await backend.invoke('get_pull_request_actions', of))!.mergeBlockedReason).toContain(
     'may not merge',
   )
+  const { headSha } = (await backend.invoke('get_pull_request', fresh()))!
+  const request = {
+    method: 'merge' as const,
+    commitTitle: '',
+    commitMessage: '',
+    headSha,
+    deleteBranch: false,
+  }
+  const merge = backend.invoke('merge_pull_request', { ...of, request })
+  await expect(merge).rejects.toThrow('GitLab doesn’t let you merge this merge request')
   sample.git(relative(sample.root, path), 'commit', '--quiet', '--allow-empty', '--message', 'Correct it')
   await backend.invoke('push_git_worktree', { cwd: path })
   expect(await project.git.git('log', '-1', '--format=%s', 'feature')).toBe('Correct it')

@@ -35,6 +35,9 @@ export async function readGitStatus(
   return parseStatus(await runGit(root, [...args, '--find-renames']))
 }
 
+/** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */
+export const stagedKeyOf = ({ headId, indexId }: StatusEntry): string => `${headId}:${indexId}`
+
 async function listConflicted(root: string): Promise<string[]> {
   const listed = (await runGit(root, ['ls-files', '--unmerged', '-z'])).split('\0').filter(Boolean)
   return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
@@ -181,7 +184,7 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
   })
   const staged = status.entries
     .filter(entry => entry.stagedKind)
-    .map(entry => describe(entry, stagedFiles.get(entry.path), `${entry.headId}:${entry.indexId}`))
+    .map(entry => describe(entry, stagedFiles.get(entry.path), stagedKeyOf(entry)))
 
   let looked = 0
   const unstaged = await mapSome(

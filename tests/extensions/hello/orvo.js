@@ -17,7 +17,7 @@ export const call = async (method, args) => {
   return value
 }
 const paint = ({ scheme, tokens }) =>
-  Object.assign(document.body.style, {
+  Object.assign(document.documentElement.style, {
     colorScheme: scheme,
     color: tokens['--ui-text'],
     background: tokens['--ui-bg'],

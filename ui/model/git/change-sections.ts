@@ -56,6 +56,14 @@ export function listSeen(...lists: (readonly GitWorktreeChange[])[]): SeenFiles 
   return { only: Object.keys(shown), shown }
 }
 
+/** What was staged when the person looked. Git commits nothing else, not even other lines of the same files. */
+export interface SeenStaged {
+  staged: Readonly<Record<string, string>>
+}
+export const listSeenStaged = (staged: readonly GitWorktreeChange[]): SeenStaged => ({
+  staged: Object.fromEntries(staged.map(({ path, contentKey }) => [path, contentKey])),
+})
+
 /** Returns each conflicted change once. Git lists a conflicted path both as staged and as unstaged. */
 export function listConflicts(
   staged: readonly GitWorktreeChange[],

@@ -23,7 +23,7 @@ function commandOf({ altKey, ctrlKey, key, metaKey, shiftKey }: GuestKeys): keyo
  * Handles keys that the web page didn't use. Browser shortcuts such as reload act on the page; all other keys are dispatched on
  * its pane, so that the app's shortcuts work.
  */
-export function takeGuestKeys(browserId: () => string, commands: Partial<BrowserCommands>): void {
+export function takeGuestKeys(browserId: () => string, commands: Partial<BrowserCommands> = {}): void {
   const off = getBrowserViewApi()?.onShortcut(async ({ browserId: id, ...keys }) => {
     if (id !== browserId()) return
     await leaveFullScreen()

@@ -1,5 +1,5 @@
 import type { GitExchange, GitOperationResult } from '@shared/contract/git.ts'
-import type { SeenFiles } from '@/model/git/change-sections.ts'
+import type { SeenFiles, SeenStaged } from '@/model/git/change-sections.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -17,7 +17,7 @@ import { forgetMergePreviews } from './linked-worktrees.ts'
 import { whileAtRemote, whileCommitting } from './slow-work.ts'
 import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
 
-interface CommitOptions extends Partial<SeenFiles> {
+interface CommitOptions extends Partial<SeenFiles & SeenStaged> {
   noVerify?: boolean
   autoStageAll?: boolean
   /** The branch that was shown when the person committed. If another branch is checked out by now, the commit is refused. */
@@ -29,8 +29,8 @@ interface LastCommitOptions extends GitActionOptions {
   /** The commit to change. If there is a newer one, the command is refused. */
   sha?: string
 }
-/** With `SeenFiles`, the commit is refused if other changes are staged by now. */
-type AmendOptions = Pick<CommitOptions, 'noVerify'> & Partial<SeenFiles> & LastCommitOptions
+/** With `SeenFiles` or `SeenStaged`, the commit is refused if other changes are staged by now. */
+type AmendOptions = Pick<CommitOptions, 'noVerify'> & Partial<SeenFiles & SeenStaged> & LastCommitOptions
 
 export interface GitCommits {
   commitGitChanges: (projectId: string, message: string, options?: CommitOptions) => Promise<boolean>
@@ -114,9 +114,9 @@ export function createGitCommits(
     projectId: string,
     cwd: string,
     message: string,
-    { noVerify = false, autoStageAll = false, only, shown, branch }: CommitOptions,
+    { noVerify = false, autoStageAll = false, only, shown, staged, branch }: CommitOptions,
   ): Promise<void> {
-    const request = { cwd, message, noVerify, autoStageAll, only, shown, branch }
+    const request = { cwd, message, noVerify, autoStageAll, only, shown, staged, branch }
     await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
     // The cached merge previews don't contain this commit.
     forgetMergePreviews(context.state.git, projectId, cwd)
@@ -124,8 +124,8 @@ export function createGitCommits(
 
   return {
     async commitGitChanges(projectId, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, only, shown, branch, rethrow } = options
-      const request = { message, noVerify, autoStageAll, only, shown, branch }
+      const { noVerify = false, autoStageAll = false, only, shown, staged, branch, rethrow } = options
+      const request = { message, noVerify, autoStageAll, only, shown, staged, branch }
       const send = (cwd: string) => invokeBackend('commit_git_changes', { cwd, ...request })
       return succeeds(await mutateProject(projectId, send, { ...commit, silent: rethrow }), rethrow)
     },
@@ -140,14 +140,14 @@ export function createGitCommits(
         await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd, sha }), options),
       )
     },
-    async amendLastGitCommit(projectId, { noVerify = false, sha, only, shown, ...options } = {}) {
-      const request = { noVerify, sha, only, shown }
+    async amendLastGitCommit(projectId, { noVerify = false, sha, only, shown, staged, ...options } = {}) {
+      const request = { noVerify, sha, only, shown, staged }
       const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, ...request })
       return isDone(await mutateProject(projectId, send, { ...commitAt(options.worktreePath), ...options }))
     },
     async amendLastGitCommitMessage(projectId, message, given = {}) {
-      const { noVerify = false, sha, only, shown, ...options } = given
-      const request = { message, noVerify, sha, only, shown }
+      const { noVerify = false, sha, only, shown, staged, ...options } = given
+      const request = { message, noVerify, sha, only, shown, staged }
       const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, ...request })
       return isDone(await mutateProject(projectId, send, { ...commitAt(options.worktreePath), ...options }))
     },

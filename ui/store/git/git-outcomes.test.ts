@@ -422,7 +422,7 @@ test('amending folds in what was staged when the person asked, though more is st
   await store.init()
   const summary = { branch: 'main', upstream: 'origin/main', ahead: 0, stagedCount: 1 }
   const recentCommits = [{ sha: 'a1', subject: 'Fold' }]
-  const staged = [{ path: 'shirt', fileKey: 'white' }]
+  const staged = [{ path: 'shirt', contentKey: 'white' }]
   const sent: unknown[] = []
   Object.assign(backend.answers, {
     get_git_repo_snapshot: () => ({ summary, recentCommits }),
@@ -433,17 +433,17 @@ test('amending folds in what was staged when the person asked, though more is st
   await store.refreshGitProject('id:/fold')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   setConfirmationPresenter(() => {
-    staged.push({ path: 'late', fileKey: 'blue' })
+    staged.push({ path: 'late', contentKey: 'blue' })
     return Promise.resolve(true)
   })
   const { useGitCommitActions } = await import('./useGitCommitActions.ts')
-  const shown = { shirt: 'white' }
+  const seen = { staged: { shirt: 'white' } }
   await useGitCommitActions().amendLastCommit('id:/fold')
-  expect(sent).toMatchObject([{ sha: 'a1', only: ['shirt'], shown }])
+  expect(sent).toMatchObject([{ sha: 'a1', ...seen }])
   staged.pop()
   store.openGitAmendMessageDialog('id:/fold')
   await useGitCommitActions().submitAmendMessage('id:/fold', 'Fold well')
-  expect(sent[1]).toMatchObject({ sha: 'a1', message: 'Fold well', only: ['shirt'], shown })
+  expect(sent[1]).toMatchObject({ sha: 'a1', message: 'Fold well', ...seen })
 })
 
 test('commands on the last commit or stash of a worktree run there, and those of another checkout are asked about', async () => {

@@ -1,7 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitLogCommit, GitOperation, GitOperationResult, GitRepoSummary } from '@shared/contract/git.ts'
 import { watch } from 'vue'
-import { listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
+import { listSeen, listSeenStaged, type SeenFiles, type SeenStaged } from '@/model/git/change-sections.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -150,13 +150,17 @@ export function useGitCommitActions(): GitCommitActions {
    * Lists the changes that are staged when the person orders the commit. It may have to wait for others or for an answer, and an agent
    * in the same folder may stage more meanwhile.
    */
-  async function listStaged(id: string, worktreePath: string | null): Promise<Partial<SeenFiles>> {
+  async function listStaged(
+    id: string,
+    worktreePath: string | null,
+  ): Promise<Partial<SeenFiles & SeenStaged>> {
     // A file that is just being staged is still listed as unstaged.
     const isStaging = hasOrders(worktreePath ?? pathOf(id) ?? '')
     const changes = await (worktreePath
       ? store.refreshGitLinkedWorktree(id, worktreePath)
       : store.refreshGitWorktree(id, { silent: true }))
-    return changes ? listSeen(changes.staged, isStaging ? changes.unstaged : []) : {}
+    if (!changes) return {}
+    return isStaging ? listSeen(changes.staged, changes.unstaged) : listSeenStaged(changes.staged)
   }
 
   const draftKeyOf = (id: string, worktreePath: string | null) =>

@@ -271,6 +271,17 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
   /** Reads who has approved. Required approvals are a paid feature, but every edition has this list. */
   const readApprovals = (repo: string, number: number) =>
     http.ask<ApprovalsRecord>(`${requestPath(repo, number)}/approvals`).catch((): ApprovalsRecord => ({}))
+  /**
+   * Sends a change for which GitLab also answers "401 Unauthorized" if the person lacks the right. The token itself may be valid.
+   */
+  async function askByRight(what: string, path: string, request: { method: string; body?: object }) {
+    await http.ask(path, request).catch(async (error: ForgeError) => {
+      if (error.kind !== 'unauthorized') throw error
+      // Fails in the same way if the token isn't valid any more.
+      await http.ask('/user')
+      throw new ForgeError('forbidden', `GitLab doesn’t let you ${what} this merge request.`)
+    })
+  }
   /** Approves a merge request, unless the person has done so already. GitLab would refuse that. */
   async function approve(repo: string, number: number, sha: string): Promise<void> {
     const [{ approved_by: approvers = [] }, { username }] = await Promise.all([
@@ -278,11 +289,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       viewer(),
     ])
     if (approvers.some(({ user }) => user.username === username)) return
-    const request = { method: 'POST', body: { sha } }
-    await http.ask(`${requestPath(repo, number)}/approve`, request).catch((error: ForgeError) => {
-      if (error.kind !== 'unauthorized') throw error
-      throw new ForgeError('forbidden', 'GitLab doesn’t let you approve this merge request.')
-    })
+    await askByRight('approve', `${requestPath(repo, number)}/approve`, { method: 'POST', body: { sha } })
   }
 
   /** Requests changes. GitLab accepts that only from reviewers, and answers others with a success although nothing was done. */
@@ -398,7 +405,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         const { method, commitTitle, commitMessage, headSha, deleteBranch } = wanted.request
         const message = [commitTitle, commitMessage].filter(Boolean).join('\n\n')
         const field = method === 'squash' ? 'squash_commit_message' : 'merge_commit_message'
-        await http.ask(`${path}/merge`, {
+        await askByRight('merge', `${path}/merge`, {
           method: 'PUT',
           body: {
             sha: headSha,

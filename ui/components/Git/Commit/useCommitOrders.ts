@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, type Ref, type WritableComputedRef } from 'vue'
-import { listConflicts, listSeen } from '@/model/git/change-sections.ts'
+import { listConflicts, listSeen, listSeenStaged } from '@/model/git/change-sections.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { announce } from '@/platform/announcer.ts'
 import { dismissOlderNews } from '@/store/git/command-news.ts'
@@ -89,11 +89,12 @@ export function useCommitOrders(of: {
           if (!staged.length && !unstaged.length && !isMerge)
             throw new Error('There is nothing left to commit.')
           const commitsAll = !(isBehindOthers ? staged : seen.staged).length
-          // A file that is being staged or unstaged may be in either list.
-          const others = commitsAll || isBehindOthers ? seen.unstaged : []
           const options = {
             autoStageAll: commitsAll && unstaged.length > 0,
-            ...listSeen(seen.staged, others),
+            // A file that is being staged or unstaged may be in either list.
+            ...(commitsAll || isBehindOthers
+              ? listSeen(seen.staged, seen.unstaged)
+              : listSeenStaged(seen.staged)),
             branch,
             noVerify,
             rethrow: true,
