@@ -76,7 +76,7 @@ async function requireStagedSeen(
   const staged = entries.filter(({ stagedKind }) => stagedKind)
   if (seen && staged.some(entry => seen[entry.path] !== stagedKeyOf(entry))) throw new GitError(STAGED_SINCE)
   if (only && staged.some(({ path }) => !only.includes(path))) throw new GitError(STAGED_SINCE)
-  // Where a file has unstaged changes as well, the disk doesn't tell what is staged.
+  // The disk only tells what is staged of a file if the file has no other changes.
   await requireShown(
     root,
     staged.filter(({ unstagedKind }) => !unstagedKind),

@@ -335,7 +335,7 @@ export async function commitFiles(
   } finally {
     await rm(message, { force: true })
   }
-  // Where a hook has formatted the files, git leaves their former text staged. The next commit would bring that back.
+  // Git leaves the former text of files staged that a hook has formatted. The next commit would bring that text back.
   await runGit(root, ['reset', '--quiet', ...listed], list)
   const sha = await requireCommit(root, 'HEAD')
   return { files: paths.length, sha, branch: (await currentBranch(root)) ?? '' }

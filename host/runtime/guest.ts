@@ -163,7 +163,7 @@ export class Guest implements GuestPage {
   async start(): Promise<void> {
     await Promise.all([
       this.session.send('Inspector.enable'),
-      // What lies behind an extension's frame is visible through it, such as the rail's panel.
+      // Frames of extensions are transparent, so that the panel or pane behind them gives them its color.
       this.partition === EXTENSION_PARTITION &&
         this.session.send('Emulation.setDefaultBackgroundColorOverride', {
           color: { r: 0, g: 0, b: 0, a: 0 },

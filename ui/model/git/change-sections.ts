@@ -56,7 +56,7 @@ export function listSeen(...lists: (readonly GitWorktreeChange[])[]): SeenFiles 
   return { only: Object.keys(shown), shown }
 }
 
-/** What was staged when the person looked. Git commits nothing else, not even other lines of the same files. */
+/** Staged changes that the person saw. Nothing else is committed, not even other lines of the same files. */
 export interface SeenStaged {
   staged: Readonly<Record<string, string>>
 }
