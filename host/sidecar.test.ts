@@ -98,12 +98,12 @@ test('a backend has more time for its first reply than for later ones', async ()
   await expect.poll(() => sidecar.getHealth().generation).toBe(2)
 })
 
-test('a backend that misses two checks is considered busy and keeps running', async () => {
+test('a backend that misses many checks is considered busy and keeps running', async () => {
   writeBackend(`(() => {
     let asked = 0
-    return () => (++asked === 2 || asked === 3 ? undefined : { ok: true, asked })
+    return () => (++asked > 1 && asked < 14 ? undefined : { ok: true, asked })
   })()`)
-  supervise({ pingTimeoutMs: 300 })
+  supervise({ pingTimeoutMs: 100 })
   await reached('ready')
   await expect.poll(() => seen.length).toBeGreaterThan(3)
   const ready = seen.findIndex(({ status }) => status === 'ready')
@@ -114,7 +114,7 @@ test('a backend that stops responding is replaced, and its pending requests fail
   writeBackend(
     `name => (name === 'health_check' && !globalThis.stuck ? { ok: true } : (globalThis.stuck = true, undefined))`,
   )
-  supervise()
+  supervise({ pingTimeoutMs: 100 })
   await reached('ready')
   await expect(sidecar.invoke('get_stuck')).rejects.toThrow('Backend stopped responding. Reconnecting.')
   await expect.poll(() => sidecar.getHealth()).toMatchObject({ status: 'ready', generation: 2 })

@@ -25,8 +25,11 @@ export interface SidecarOptions {
   savingTimeoutMs?: number
 }
 
-/** Number of further checks before a healthy backend counts as stuck. */
-const MORE_TRIES = 2
+/**
+ * Number of further checks before a healthy backend counts as stuck. A computer that runs out of memory can hold it up for half a
+ * minute, and a restart would end all terminals and agents.
+ */
+const MORE_TRIES = 14
 /** Shown to people, so these don't mention processes or health checks. */
 const STOPPED_RESPONDING = 'Backend stopped responding. Reconnecting.'
 const ENDED = "Orvo's backend ended before it answered. It starts again by itself."
@@ -204,8 +207,7 @@ export class Sidecar {
 
   /**
    * Checks the backend's health. If the timeout fired late, the host itself was blocked, so the check is repeated. A backend that
-   * was healthy before is also checked again, as a restart would end all terminals and agents, and a busy machine may delay a
-   * reply.
+   * was healthy before is also checked again.
    */
   private async probe(client: SidecarRpcClient, triesLeft = MORE_TRIES): Promise<unknown> {
     const { pingTimeoutMs, startTimeoutMs } = this.options
