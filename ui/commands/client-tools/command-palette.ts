@@ -4,7 +4,7 @@ import {
   whenDone,
 } from '../palette/palette-groups.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette/palette-item.ts'
-import { getPaletteProjectId } from '../palette/palette-store.ts'
+import { getPaletteProjectId } from '../active-project.ts'
 import { searchPaletteItems } from '../palette/search-ranking.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'

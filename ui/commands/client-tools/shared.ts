@@ -10,6 +10,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
+import { resolveProjectFromCandidates } from '../active-project.ts'
 
 // Targets: where the page shows that a tool is at work
 
@@ -64,10 +65,7 @@ export function findProject({ state }: Velmora, input: Fields): Project {
 }
 export function findProjectOrActive(runner: Velmora, input: Fields): Project {
   if (textOf(input.project_id)) return findProject(runner, input)
-  const { projects } = runner.state.data
-  const active = runner.getProjectById(runner.activeSpace.value)
-  const here = active ?? runner.getProjectForBinding(runner.getPaneBinding(runner.activePaneId.value ?? ''))
-  const project = here ?? (projects.length === 1 ? projects[0] : undefined)
+  const project = resolveProjectFromCandidates(runner)
   if (!project) throw new Error('project_id is required. Call list_projects first.')
   return project
 }

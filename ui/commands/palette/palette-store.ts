@@ -1,5 +1,4 @@
 import { reactive, shallowRef } from 'vue'
-import type { Velmora } from '@/store/useVelmora.ts'
 import { landInDialog } from '../shortcuts/landing.ts'
 import { askRowMenu, type RowMenu } from '../shortcuts/menu-row.ts'
 import { findFocusedExplorerTree } from '../shortcuts/registries.ts'
@@ -37,16 +36,3 @@ export const palette = reactive({
     palette.open = false
   },
 })
-
-/**
- * Returns the active project, on which entries of the palette act: that of the focused explorer row, of the active pane, or the one
- * whose tabs are shown. In the inbox, it is the project of the selected item, because the panes are hidden.
- */
-export function getPaletteProjectId(store: Velmora): string | null {
-  const { inboxPaneId, inboxPreview } = store.state
-  const isInInbox = store.inboxOpen.value
-  if (!isInInbox && palette.open && palette.rowProjectId) return palette.rowProjectId
-  const paneId = isInInbox ? (inboxPaneId ?? inboxPreview?.tab.root?.id) : store.activePaneId.value
-  const project = store.getProjectForBinding(store.getPaneBinding(paneId ?? ''))
-  return project?.id ?? (isInInbox ? null : store.activeSpace.value)
-}

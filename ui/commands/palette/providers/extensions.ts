@@ -7,7 +7,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { getPaletteProjectId } from '../palette-store.ts'
+import { getPaletteProjectId } from '../../active-project.ts'
 import type { PaneTargetPaletteContext } from './panes.ts'
 
 interface PaneReference {

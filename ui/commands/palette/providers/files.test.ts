@@ -1,11 +1,19 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { expect, it, vi } from 'vitest'
+import { defaultWorkspaceAreaState } from '@/model/workspace/state.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { palette } from '../palette-store.ts'
 import { buildFileSearch } from './files.ts'
 
 const projects = ['docs', 'shop'].map(id => ({ id, name: id, path: `/${id}` }))
 const openGitBlamePaneInDedicatedTab = vi.fn<(...file: unknown[]) => void>()
 const store = {
-  state: { data: { projects }, git: { repoSnapshots: {} }, explorer: { projectOrder: [] } },
+  state: {
+    ...defaultWorkspaceAreaState({ id: 'tab', root: null } as WorkspaceTab),
+    data: { projects },
+    git: { repoSnapshots: {} },
+    explorer: { projectOrder: [] },
+  },
   inboxOpen: { value: false },
   activePaneId: { value: null },
   activeSpace: { value: 'docs' },
@@ -18,6 +26,8 @@ const store = {
   listGitTrackedFiles: async (cwd: string) => (cwd === '/shop' ? ['src/cart.js'] : []),
   openGitBlamePaneInDedicatedTab,
 } as unknown as Velmora
+
+palette.open = true
 
 it.each([
   ['cart.js', true],

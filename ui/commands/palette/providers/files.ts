@@ -2,7 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
-import { getPaletteProjectId } from '../palette-store.ts'
+import { resolveProjectFromCandidates } from '../../active-project.ts'
 
 /** Recognises names and paths of files, such as "cart.js" and "src/cart", but not URLs or numbers. */
 const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
@@ -46,8 +46,7 @@ export function buildFileSearch(
 ): CommandPaletteGroup | null {
   const name = term.trim()
   const isFile = FILE_NAME.test(name)
-  const { projects } = store.state.data
-  const project = projects.length === 1 ? projects[0] : store.getProjectById(getPaletteProjectId(store))
+  const project = resolveProjectFromCandidates(store)
   // `null` means that the project isn't a repository. `undefined` means that this isn't known yet, so it may be one.
   const isRepository = project && store.state.git.repoSnapshots[project.id] !== null
   if (!isRepository || !(isFile || ONE_WORD.test(name))) return null

@@ -12,7 +12,8 @@ import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
-import { getPaletteProjectId, palette } from '../palette-store.ts'
+import { getPaletteProjectId } from '../../active-project.ts'
+import { palette } from '../palette-store.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './repository-commands.ts'
 import { buildPullRequestCreation } from './pull-requests.ts'
@@ -90,7 +91,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
   // Shortcuts are only shown for the project on which they would act now.
-  const workspace = computed(() => findWorkspaceRepository(store, target)?.id)
+  const workspace = computed(() => findWorkspaceRepository(store)?.id)
   const gitPane = computed(() => resolveGitPaneProjectId(store, target))
   const worktreeOf = computedEach(({ id }: Project) => {
     const paneId = store.activePaneId.value

@@ -11,7 +11,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { getPaletteDialogs, type PullRequestDialogs } from '../palette-dialogs.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { getPaletteProjectId } from '../palette-store.ts'
+import { resolveProjectFromCandidates } from '../../active-project.ts'
 import type { PaneTargetPaletteContext } from './panes.ts'
 
 /** Only this many pull requests have items for merging, closing and the like. Thousands of items would slow down typing. */
@@ -97,7 +97,7 @@ export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteCo
 }
 
 export function buildPullRequestCreation({ store }: PaletteSource): CommandPaletteItem[] {
-  const target = store.getProjectById(getPaletteProjectId(store))
+  const target = resolveProjectFromCandidates(store)
   if (!target || store.state.pullRequests.forgeRepoByProjectId[target.id] === null) return []
   const { noun, search } = wordsOf(store, target)
   return [

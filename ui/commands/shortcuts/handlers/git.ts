@@ -6,7 +6,7 @@ import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
-import { resolveProjectFromCandidates } from '../project-target.ts'
+import { resolveProjectFromCandidates } from '../../active-project.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
@@ -23,7 +23,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     void act(project)
     return true
   }
-  const findRepository = () => findWorkspaceRepository(store, target)
+  const findRepository = () => findWorkspaceRepository(store)
   const inProject = (act: (projectId: string) => unknown) => () => {
     const projectId = resolveGitPaneProjectId(store, target)
     if (!projectId) return false
@@ -68,7 +68,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   return {
     // A project without a repository is allowed, because the pane offers to create one.
     openGitCommitPane: onProject(
-      () => findRepository() ?? resolveProjectFromCandidates(store, target),
+      () => findRepository() ?? resolveProjectFromCandidates(store),
       project => {
         const worktreePath = findWorktreePath(project.id)
         const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
