@@ -1,9 +1,10 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { mergeOrder, toggleListMember } from '@/model/app/lists.ts'
+import { toggleListMember } from '@/model/app/lists.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '../app/layout-mode.ts'
+import { orderedProjects } from '../workspace/projects/ordered-projects.ts'
 import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
 
 export interface ProjectSpacesSlice {
@@ -26,10 +27,7 @@ export function createProjectSpacesSlice(
     'activeSpace' | 'lastAutoSwitchFrom' | 'pendingProject' | 'setActiveSpace' | 'visibleTabs'
   >,
 ): ProjectSpacesSlice {
-  const ordered = computed(() => {
-    const projects = new Map(state.data.projects.map(project => [project.id, project]))
-    return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
-  })
+  const ordered = computed(() => orderedProjects({ state }))
   const isHidden = ({ id }: Project) => state.projectSpaces.hidden.includes(id)
   const { isMobile } = useLayoutMode()
   const { activeSpace, lastAutoSwitchFrom, pendingProject, visibleTabs } = workspace

@@ -16,3 +16,10 @@ export function openContextMenuFromKeyboard(element: Element): void {
     }),
   )
 }
+
+/** Opens the focused element's context menu if the key asks for it. */
+export function openContextMenuOnKey(event: KeyboardEvent): void {
+  if (!isContextMenuKey(event)) return
+  event.preventDefault()
+  openContextMenuFromKeyboard(event.target as Element)
+}

@@ -3,7 +3,6 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { TaskProjectOverride, TaskSettings } from '@shared/settings/task-settings.ts'
 import type { TaskWorkflowPhase } from '@shared/task-sizes.ts'
 import { computed, type ComputedRef } from 'vue'
-import { mergeOrder } from '@/model/app/lists.ts'
 import {
   countTaskSizeOverrides,
   getTaskSettingsFieldValue,
@@ -20,6 +19,7 @@ import { formatTaskSettingValue } from '@/settings/tasks/setting-values.ts'
 import { updateTaskSizeOverride } from '@/settings/tasks/sizes.ts'
 import { patchTaskAiOverrides, updateProjectOverride } from '@/settings/task-settings.ts'
 import { taskSettingsProjectId } from '@/store/settings/task-settings-page.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export type AiChoicePatch = { [K in keyof AgentSelection]?: AgentSelection[K] | null }
@@ -79,10 +79,7 @@ export function useTaskSettingsEditor(): TaskSettingsEditor {
   const { state } = useVelmora()
   const tasks = () => state.settingsDraft.tasks
   const write = (next: TaskSettings) => void (state.settingsDraft.tasks = next)
-  const projects = computed(() => {
-    const known = new Map(state.data.projects.map(project => [project.id, project]))
-    return mergeOrder(state.explorer.projectOrder, [...known.keys()]).map(id => known.get(id)!)
-  })
+  const projects = computed(() => orderedProjects({ state }))
   const project = computed(() => projects.value.find(({ id }) => id === taskSettingsProjectId.value) ?? null)
   const own = useTaskSettingsProjectOverride({ projectId: () => project.value?.id ?? '', tasks, write })
   const ownValue = (field: TaskSettingsField) =>

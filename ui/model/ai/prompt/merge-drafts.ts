@@ -1,17 +1,8 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
+import { changeOf } from '../../app/texts/text-change.ts'
 import { joinDrafts } from './prompt-document.ts'
 
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
-
-/** The changed range of `before` and the text that replaces it. */
-function changeOf(before: string, after: string): { from: number; to: number; text: string } {
-  const shorter = Math.min(before.length, after.length)
-  let from = 0
-  while (from < shorter && before[from] === after[from]) from++
-  let same = 0
-  while (same < shorter - from && before.at(-1 - same) === after.at(-1 - same)) same++
-  return { from, to: before.length - same, text: after.slice(from, after.length - same) }
-}
 
 export function mergeTexts(before: string, own: string, other: string): string {
   if (own === other) return own

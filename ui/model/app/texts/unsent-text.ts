@@ -1,3 +1,5 @@
+import { changeOf } from './text-change.ts'
+
 /** The text typed after `sent`, which was submitted meanwhile. */
 export const withoutSent = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).trimStart() : text
@@ -12,15 +14,6 @@ const APART = '\n\n'
 function joinWritten(first: string, second: string): string {
   if (second.startsWith(first)) return second
   return first.startsWith(second) ? first : `${first}${APART}${second}`
-}
-/** The changed range of `before` and the text that replaces it. */
-function changeOf(before: string, after: string): { from: number; to: number; text: string } {
-  const longest = Math.min(before.length, after.length)
-  let from = 0
-  while (from < longest && before[from] === after[from]) from++
-  let rest = 0
-  while (rest < longest - from && before.at(-1 - rest) === after.at(-1 - rest)) rest++
-  return { from, to: before.length - rest, text: after.slice(from, after.length - rest) }
 }
 /**
  * Merges the current text `stands` with `written`, which was edited elsewhere meanwhile. Changes in the same place are kept one
