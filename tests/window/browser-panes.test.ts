@@ -325,11 +325,22 @@ test.each([
     await reloads.getByText('Unsaved changes in the page “Order”').waitFor()
     await reloads.getByRole('button', { name: 'Cancel' }).click()
     await reloads.waitFor({ state: 'detached' })
-    await page.getByRole('button', { name: 'Close pane' }).click()
-    const closes = page.getByRole('dialog', { name: 'Close the pane?' })
-    await closes.getByText('Unsaved changes in the page “Order”').waitFor()
-    await closes.getByRole('button', { name: 'Cancel' }).click()
-    await closes.waitFor({ state: 'detached' })
+    const choose = async (action: string) => {
+      await page.getByRole('button', { name: 'Pane actions' }).click()
+      await page.getByRole('menuitem', { name: action }).click()
+    }
+    const replace = async () => {
+      await choose('Replace pane with...')
+      await page.getByRole('option', { name: 'Library screenshots' }).first().click()
+    }
+    const close = () => page.getByRole('button', { name: 'Close pane' }).click()
+    for (const end of [close, () => choose('Clear pane'), replace]) {
+      await end()
+      const closes = page.getByRole('dialog', { name: 'Close the pane?' })
+      await closes.getByText('Unsaved changes in the page “Order”').waitFor()
+      await closes.getByRole('button', { name: 'Cancel' }).click()
+      await closes.waitFor({ state: 'detached' })
+    }
     expect(await inPage('document.querySelector("input").value')).toBe('nuts')
     expect(asked).not.toContain('/two')
     await press(100)

@@ -12,6 +12,7 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { mayClosePanes } from '../../app/words-at-risk.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import { getCurrentPaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
@@ -145,9 +146,11 @@ export function createOpenPaneResolver(
   ): MaybePromise<string | null> {
     if (placement.mode === 'paneTarget') {
       const { paneId, replace } = placement.target
-      return paneId
-        ? placer.assignBindingToPane(tab.id, paneId, binding, replace)
-        : placer.placeBindingOnTab(tab, binding, null, 'right')
+      if (!paneId) return placer.placeBindingOnTab(tab, binding, null, 'right')
+      const replaced = replace && findLeaf(tab.root, paneId)
+      return thenOrNow(mayClosePanes(replaced ? [replaced] : []), may =>
+        may ? placer.assignBindingToPane(tab.id, paneId, binding, replace) : null,
+      )
     }
     const anchor = getPreferredPaneId(state, tab)
     // If the active pane is empty, the new one opens there.

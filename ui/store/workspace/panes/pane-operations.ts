@@ -88,7 +88,7 @@ export interface PaneOperations {
   /** The result is a promise for panes with web pages, because these are first asked for unsaved changes. */
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => MaybePromise<void>
   closeTabPanes: (tabId: string, paneIds: readonly string[]) => MaybePromise<void>
-  clearPaneScript: (tabId: string, paneId: string) => void
+  clearPaneScript: (tabId: string, paneId: string) => MaybePromise<void>
   /** Sets the pane's title. If the default title is entered, the custom one is removed. */
   renamePane: (paneId: string, name: string) => void
 }
@@ -212,7 +212,7 @@ export function createPaneOperations(
       }
     })
   }
-  function takeAway(
+  function takeAwayNow(
     tabId: string,
     paneIds: readonly string[],
     change: (root: LayoutNode) => LayoutNode | null,
@@ -278,6 +278,14 @@ export function createPaneOperations(
       putBack: back,
     })
   }
+  /** Closes or clears panes. Web pages in them are first asked for unsaved changes. */
+  function takeAway(...args: Parameters<typeof takeAwayNow>): MaybePromise<void> {
+    const [tabId, paneIds] = args
+    const panes = listLayoutPanes(findTab(state, tabId)?.root ?? null)
+    return thenOrNow(mayClosePanes(panes.filter(({ id }) => paneIds.includes(id))), may => {
+      if (may) takeAwayNow(...args)
+    })
+  }
   function closeTabPanes(
     tabId: string,
     paneIds: readonly string[],
@@ -287,12 +295,7 @@ export function createPaneOperations(
     const close = (root: LayoutNode) =>
       paneIds.reduce<LayoutNode | null>((rest, paneId) => removeLayoutNode(rest, paneId), root)
     const title = paneIds.length > 1 ? 'Panes closed' : 'Pane closed'
-    const panes = listLayoutPanes(findTab(state, tabId)?.root ?? null).filter(({ id }) =>
-      paneIds.includes(id),
-    )
-    return thenOrNow(mayClosePanes(panes), may => {
-      if (may) takeAway(tabId, paneIds, close, options, title)
-    })
+    return takeAway(tabId, paneIds, close, options, title)
   }
 
   return {

@@ -3,6 +3,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findTab, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findWorkspaceTemplate, hasExtensionPane } from '@/model/workspace/templates.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { mayClosePanes } from '../../app/words-at-risk.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
 import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 import type { TabOperations } from '../tabs/tab-operations.ts'
@@ -64,7 +65,7 @@ export function createTemplateApplication(
   return {
     async applyTemplateToTab(templateId, tabId, projectId) {
       const asked = findWorkspaceTab(state, tabId)
-      if (!asked || !isUsable(templateId)) return
+      if (!asked || !isUsable(templateId) || !(await mayClosePanes(listLayoutPanes(asked.root)))) return
       const made = await stampWorkspaceTemplate(state, templateId, projectId, asked)
       const tab = findWorkspaceTab(state, tabId)
       if (!made || !tab) return
