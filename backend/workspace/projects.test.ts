@@ -80,3 +80,19 @@ test.each([
     { label: 'Ship', cwd: again.path, sourceName: again.name },
   ])
 })
+
+test('a renamed folder that is added again, or located after that, is still the project with its tasks', async () => {
+  const { handlers } = service
+  const { documents } = backend.database
+  const { id } = await add(makeRepository('shop'))
+  renameSync(join(folder, 'shop'), join(folder, 'store'))
+  expect((await add(join(folder, 'store'))).id).toBe(id)
+
+  // A folder without a repository can't be recognized, so it became a project of its own before the person located it.
+  rmSync(join(folder, 'store'), { recursive: true })
+  mkdirSync(join(folder, 'market'))
+  const other = await add(join(folder, 'market'))
+  expect(other.id).not.toBe(id)
+  await handlers.relocate_project!({ projectId: id, path: other.path })
+  expect(listProjects(documents)).toMatchObject([{ id, path: other.path }])
+})

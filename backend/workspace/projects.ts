@@ -12,6 +12,7 @@ import { requireBrowsable } from '../remote-control/browsing-folder.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { moveStoredFolders } from '../storage/real-places.ts'
+import { TaskStore } from '../tasks/task-store.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
 import { customGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
@@ -50,6 +51,7 @@ export function createProjectService(
   },
 ): Service {
   const documents = () => backend.database.documents
+  const tasks = new TaskStore(() => backend.database)
   /** Projects are searched for scripts one after the other, because all of them may have changed before the start. */
   let scanned = Promise.resolve()
   const watch = new ProjectWatch({
@@ -84,12 +86,16 @@ export function createProjectService(
     for (const project of changed?.projects ?? []) backend.emit('scan:completed', { project })
   }
 
-  /** Finds a removed project by its folder, or by its repository if the folder was moved since. */
-  const findRemoved = (path: string): Project | undefined =>
-    documents().get<Project>(REMOVED, path) ??
-    documents()
-      .list<Project>(REMOVED)
-      .find(removed => hasMoved(removed.path, path))
+  /**
+   * Finds the project that a new folder was before: one whose folder is missing since its repository was moved here, or a removed
+   * one. Without this, the person's tasks and scripts would stay with a project that has no folder any more.
+   */
+  async function findFormer(path: string): Promise<Project | undefined> {
+    const hasMovedHere = (project: Project) => hasMoved(project.path, path)
+    for (const project of listProjects(documents()).filter(hasMovedHere))
+      if (!(await hasFolder(documents(), project))) return project
+    return documents().get<Project>(REMOVED, path) ?? documents().list<Project>(REMOVED).find(hasMovedHere)
+  }
   /** Returns the project's new folder by its old one, and also other projects inside the old folder that haven't moved. */
   async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
     const moves: FolderMoves = from === to ? {} : { [from]: to }
@@ -98,6 +104,8 @@ export function createProjectService(
         if ((await isFolder(path)) || !(await isFolder(rebasePath(path, from, to)))) moves[path] = path
     return moves
   }
+  /** Whether a project holds nothing of the person's, so that another one can take its folder. */
+  const isUnused = (project: Project) => !customGroups(project).length && !tasks.listTasks(project.id).length
   /** Changes a project's folder, and replaces the old path in all stored records. */
   async function relocate(before: Project, path: string): Promise<AppDataChange> {
     const { id } = before
@@ -105,7 +113,9 @@ export function createProjectService(
     const moves = await listMoves(before, path)
     const changed = changeAppData(backend.database, () => {
       const other = listProjects(documents()).find(known => known.id !== id && isSamePlace(known.path, path))
-      if (other) throw new Error(`This folder is already the project ${other.name}.`)
+      if (other && !isUnused(other))
+        throw new Error(`This folder is already the project ${other.name}, with tasks or scripts of its own.`)
+      if (other) documents().delete('project', other.id)
       // The project was removed while its folder was at the old path.
       if (!documents().get('project', id)) putProject(documents(), before)
       documents().delete(REMOVED, before.path)
@@ -129,7 +139,7 @@ export function createProjectService(
         // Checks the path that is stored. Devices may use that folder from now on, and the given path could lead elsewhere by now.
         if (from?.device) requireBrowsable(documents(), path)
         const isKnown = listProjects(documents()).some(project => isSamePlace(project.path, path))
-        const former = isKnown ? undefined : findRemoved(path)
+        const former = isKnown ? undefined : await findFormer(path)
         if (former && former.path !== path) return relocate(former, path)
         const changed = changeAppData(backend.database, () => {
           if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return

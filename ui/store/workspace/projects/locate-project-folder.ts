@@ -1,7 +1,7 @@
 import { type Ref, ref } from 'vue'
-import { abbreviateHomePath } from '@/model/app/texts/home-path.ts'
 import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '../../useVelmora.ts'
+import { tellFolderFound } from './project-folders.ts'
 import type { RelocateProjectResult } from './projects-slice.ts'
 
 /** Path of the user's home folder. Empty until it is loaded. */
@@ -25,25 +25,18 @@ export function useLocateProjectFolder(): {
         () => {},
       )
   }
-  return {
-    home,
-    async locate(projectId, quiet = false) {
-      const name = store.getProjectById(projectId)?.name ?? 'Folder'
-      const result = await store.relocateProject(projectId)
-      if (result.ok)
-        toasts.add({
-          title: `${name} found`,
-          description: `Now at ${abbreviateHomePath(result.path, home.value)}`,
-          icon: 'i-lucide-circle-check',
-        })
-      else if ('error' in result && !quiet)
-        toasts.add({
-          title: 'Unable to locate folder',
-          description: result.error,
-          icon: 'i-lucide-circle-alert',
-          color: 'error',
-        })
-      return result
-    },
+  async function locate(projectId: string, quiet = false): Promise<RelocateProjectResult> {
+    const name = store.getProjectById(projectId)?.name ?? 'Folder'
+    const result = await store.relocateProject(projectId)
+    if (result.ok) void tellFolderFound({ name, path: result.path }, () => locate(projectId))
+    else if ('error' in result && !quiet)
+      toasts.add({
+        title: 'Unable to locate folder',
+        description: result.error,
+        icon: 'i-lucide-circle-alert',
+        color: 'error',
+      })
+    return result
   }
+  return { home, locate }
 }

@@ -25,7 +25,7 @@ import type { ProjectSetupSlice } from './project-setup.ts'
 import type { UiStateSlice } from '../../app/ui-state-slice.ts'
 import type { Dashboards } from '../tabs/dashboards.ts'
 import { applyAppDataChange, changeAppData, followMoves } from '../base/app-data.ts'
-import { createFolderWatch, pickFolder } from './project-folders.ts'
+import { createFolderWatch, pickFolder, tellFolderFound } from './project-folders.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -111,11 +111,12 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
 
   async function register(path: string): Promise<{ projectId: string; existed: boolean }> {
     const before = new Set(state.data.projects.map(({ id }) => id))
-    await change(invokeBackend('add_project', { path }))
+    const { moves } = await change(invokeBackend('add_project', { path }))
     const { projects } = state.data
     const added =
       projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
     if (!added) throw new Error('The selected folder was not registered as a project.')
+    if (moves) void tellFolderFound(added)
     return { projectId: added.id, existed: before.has(added.id) }
   }
   async function scan(projectId: string): Promise<void> {
@@ -142,7 +143,8 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       await others.followProject({ kind: 'removed', projectId, project })
     }
   }
-  async function followOtherPage(change: AppDataChange): Promise<void> {
+  /** Applies a change that may also have added, removed or moved projects. */
+  async function followChange(change: AppDataChange): Promise<void> {
     if (!state.ready) return
     if (change.moves) await followMoves(state, change.moves)
     const before = [...state.data.projects]
@@ -153,7 +155,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     for (const projectId of ids)
       if (!before.some(({ id }) => id === projectId)) await others.followProject({ kind: 'added', projectId })
   }
-  void subscribeBackendEvent('app-data:changed', followOtherPage)
+  void subscribeBackendEvent('app-data:changed', followChange)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
 
   /** Removes placeholders for something that the removed project lacked. */
@@ -254,7 +256,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       try {
         const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))
         if (!chosen) return { ok: false, cancelled: true }
-        await change(invokeBackend('relocate_project', { projectId, path: chosen }))
+        await followChange(await invokeBackend('relocate_project', { projectId, path: chosen }))
         state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
         await others.followProject({ kind: 'relocated', projectId })
         return { ok: true, path: findProject(projectId)?.path ?? chosen }
