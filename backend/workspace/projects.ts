@@ -9,6 +9,7 @@ import { rebasePath } from '@shared/project-envs.ts'
 import { isSamePlace, toRealPath } from '@system/places.ts'
 import { hasMoved } from '../git/trust.ts'
 import { requireBrowsable } from '../remote-control/browsing-folder.ts'
+import { findMovedFolder } from '../find-moved-folder.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { moveStoredFolders } from '../storage/real-places.ts'
@@ -96,12 +97,16 @@ export function createProjectService(
       if (!(await hasFolder(documents(), project))) return project
     return documents().get<Project>(REMOVED, path) ?? documents().list<Project>(REMOVED).find(hasMovedHere)
   }
-  /** Returns the project's new folder by its old one, and also other projects inside the old folder that haven't moved. */
+  /** Returns the new folders of a project, of all that has moved with it, and of other projects there, some of which may have stayed. */
   async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
-    const moves: FolderMoves = from === to ? {} : { [from]: to }
+    if (from === to) return {}
+    const whole = findMovedFolder(from, to)
+    const moves: FolderMoves = { [whole.from]: whole.to, [from]: to }
     for (const { id: other, path } of listProjects(documents()))
-      if (other !== id && isPathInside(path, from))
-        if ((await isFolder(path)) || !(await isFolder(rebasePath(path, from, to)))) moves[path] = path
+      if (other !== id && isPathInside(path, whole.from)) {
+        const moved = rebasePath(path, whole.from, whole.to)
+        moves[path] = !(await isFolder(path)) && (await isFolder(moved)) ? moved : path
+      }
     return moves
   }
   /** Whether a project holds nothing of the person's, so that another one can take its folder. */

@@ -84,6 +84,21 @@ test('worktrees inside and beside a repository still work after its folder was r
   for (const { path } of listed) expect(await isDirty({ cwd: path })).toBe(false)
 })
 
+test('worktrees far from their repository still work after the folder around all of them was renamed', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  const home = join(folder, 'home', 'jane')
+  mkdirSync(home, { recursive: true })
+  renameSync(cwd, join(home, 'shop'))
+  trustRepository(join(home, 'shop'))
+  execFileSync('git', ['worktree', 'add', '-q', join(home, 'data', 'fix')], { cwd: join(home, 'shop') })
+  renameSync(home, join(folder, 'home', 'zoe'))
+  const moved = join(folder, 'home', 'zoe', 'shop')
+  await repairWorktrees({ from: join(home, 'shop'), cwd: moved })
+  const path = join(folder, 'home', 'zoe', 'data', 'fix')
+  expect(await listWorktrees({ cwd: moved })).toMatchObject([{ path, branch: 'fix', prunable: false }])
+  expect(await isDirty({ cwd: path })).toBe(false)
+})
+
 test('nothing is left of a worktree whose files cannot be written', async () => {
   writeFileSync(join(cwd, 'file'), 'x')
   git('add', '.')

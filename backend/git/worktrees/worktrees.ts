@@ -5,6 +5,7 @@ import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
 import { inRealFolder, isSamePlace } from '@system/places.ts'
 import { whenAnswering } from '../../answering-folders.ts'
+import { findMovedFolder } from '../../find-moved-folder.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
 import { findFollower } from '../remote-names.ts'
@@ -138,9 +139,9 @@ export async function findWorktreesBehind({
 /** Corrects the paths that git has recorded for worktrees, after their repository was moved. */
 export async function repairWorktrees({ from, cwd }: { from: string; cwd: string }): Promise<void> {
   keepTrust(from, cwd)
-  // Git finds worktrees outside of the repository's folder itself. Those inside have moved with it, so their new paths have to be
-  // given.
-  const moved = (await readWorktrees(cwd)).map(({ path }) => rebasePath(path, from, cwd))
+  // Git finds worktrees that have stayed where they were. Of those that have moved, too, the new paths have to be given.
+  const whole = findMovedFolder(from, cwd)
+  const moved = (await readWorktrees(cwd)).map(({ path }) => rebasePath(path, whole.from, whole.to))
   const found = moved.filter(path => path !== cwd && existsSync(join(path, '.git')))
   await runGit(cwd, ['worktree', 'repair', '--', ...found])
 }
