@@ -15,6 +15,8 @@ interface Tool {
   isCancel?: (said: string) => boolean
 }
 
+/** Both tools fail with the same code if the dialog is cancelled and if there is no display for it. */
+const hadDisplay = (said: string) => !/(?:open|connect to) display/.test(said)
 function zenity({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
   const args = ['--file-selection', '--separator=\n']
   if (kind === 'folder') args.push('--directory', '--title=Choose a folder')
@@ -23,7 +25,7 @@ function zenity({ kind, multiple, defaultPath, filters = [] }: DialogRequest): T
   if (defaultPath) args.push(`--filename=${defaultPath}${kind === 'folder' ? '/' : ''}`)
   for (const { name, extensions } of filters)
     args.push(`--file-filter=${name} | ${extensions.map(extension => `*.${extension}`).join(' ')}`)
-  return { command: 'zenity', args }
+  return { command: 'zenity', args, isCancel: hadDisplay }
 }
 function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
   const mode = { open: '--getopenfilename', folder: '--getexistingdirectory', save: '--getsavefilename' }[
@@ -33,7 +35,8 @@ function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): 
     .map(({ name, extensions }) => `${name} (${extensions.map(extension => `*.${extension}`).join(' ')})`)
     .join(' | ')
   const args = [mode, defaultPath ?? '.', ...(pattern && kind !== 'folder' ? [pattern] : [])]
-  return { command: 'kdialog', args: multiple ? [...args, '--multiple', '--separate-output'] : args }
+  if (multiple) args.push('--multiple', '--separate-output')
+  return { command: 'kdialog', args, isCancel: hadDisplay }
 }
 function appleScript({ kind, multiple, defaultPath = '' }: DialogRequest): Tool {
   // The start folder must exist; for a new file its name is suggested.
