@@ -11,6 +11,7 @@ const path = (name: string) => fileURLToPath(new URL(name, import.meta.url)).rep
 
 /** Our replacements for components of the UI library ("kit"), by the library's name for them. */
 const replacements: Record<string, string> = {
+  UAlert: path('./ui/components/Common/Kit/UAlert.ts'),
   UCheckbox: path('./ui/components/Common/Kit/UCheckbox.vue'),
   UContextMenu: path('./ui/components/Common/Kit/ContextMenuTouchSwitch.vue'),
   UDropdownMenu: path('./ui/components/Common/Kit/UDropdownMenu.ts'),

@@ -65,4 +65,10 @@ test('results of scripts, agents and git commands are announced to screen reader
   await hears('Staged a change in price.txt')
   expect(git('diff', '--cached')).toContain('+pears 4')
   expect(git('diff', '--cached')).not.toContain('+apples 3')
+
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByLabel('Folder').fill(join(shop, 'none'))
+  await keyboard.press('Enter')
+  await page.getByRole('alert').getByText('Could not add folder').waitFor()
 })
