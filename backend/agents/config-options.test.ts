@@ -50,9 +50,16 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
     { 'session-mode': 'yolo' },
   ],
   [
-    'a plan mode of its own, and asks while it plans',
+    'a plan mode of its own, and keeps the rights for what follows the plan',
     ownPlan,
     { mode: 'plan', permissionMode: 'agent' },
+    null,
+    { collaboration_mode: 'plan' },
+  ],
+  [
+    'a plan mode of its own, and asks where only a plan is wanted',
+    ownPlan,
+    { mode: 'plan', permissionMode: 'agent', automatedReadOnly: true },
     null,
     { collaboration_mode: 'plan', mode: 'read-only' },
   ],

@@ -151,6 +151,9 @@ export interface AgentSettings {
   mode: 'agent' | 'plan'
   permissionMode: string | null
   extendedContext?: boolean
+  /** Set for threads whose agent was asked only to read something, by a task or automation (first) or by another agent. */
+  automatedReadOnly?: boolean
+  origin?: unknown
 }
 
 export interface OptionChange {
@@ -256,8 +259,11 @@ export function findOptionChanges(
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
   const allowAll = options.find(({ category }) => category === 'permissions')
-  // The permission mode only applies while the agent works. While it plans, it asks.
-  const level = settings.mode === 'plan' ? ASKS_FIRST : settings.permissionMode
+  // If planning is an option of its own, as in Codex, an agent carries out the approved plan within the same turn, and in the
+  // permission mode in which that turn began. So the mode is that for the work, unless nobody will ask for work.
+  const worksAfterPlan =
+    planOption !== undefined && planOption !== permission && !settings.automatedReadOnly && !settings.origin
+  const level = settings.mode === 'plan' && !worksAfterPlan ? ASKS_FIRST : settings.permissionMode
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
