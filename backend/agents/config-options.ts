@@ -9,6 +9,7 @@ import {
   type AgentModelInfo,
   type AgentSelectOption,
   type AgentSelectOptions,
+  findListedModel,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
 import { ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
@@ -175,11 +176,12 @@ export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConf
 export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
   isPlanValue(findPlanOption(options)?.currentValue)
 
-/** Returns the chosen model. If a larger context is wanted, returns the variant that has it, if there is one. */
+/** Returns the id of the chosen model. If a larger context is wanted, returns the variant that has it, if there is one. */
 function findModel(
   option: AgentConfigOption | undefined,
-  { extendedContext, model }: AgentSettings,
+  { extendedContext, model: chosen }: AgentSettings,
 ): string | null {
+  const model = findListedModel(option, chosen)?.value ?? chosen
   if (!option || !extendedContext) return model
   const large = `${model ?? option.defaultValue ?? option.currentValue}${LARGE}`
   return listSelectOptions(option).some(({ value }) => value === large) ? large : model
