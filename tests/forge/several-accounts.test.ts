@@ -71,7 +71,7 @@ test('each project uses the account that the person has chosen for it', async ()
   expect(lastAuthor('acme/app')).toBe('ann')
 
   bank = await addProject(busy)
-  await expect(comment(busy, 'acme/busy')).rejects.toThrow('You have several accounts at GitHub.')
+  await expect(comment(busy, 'acme/busy')).rejects.toThrow('which one is for acme/busy')
   await backend.invoke('set_forge_account_projects', { ...GITHUB, login: 'bob', projectIds: [bank] })
   expect(await accounts()).toEqual({ ann: [shop], bob: [bank] })
   await comment(busy, 'acme/busy')

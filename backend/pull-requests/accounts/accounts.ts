@@ -50,6 +50,7 @@ interface AccountUse extends ForgeRef {
   root?: string
   /** The address of its remote. */
   url?: string
+  repoFullName?: string
 }
 interface CliAccount {
   account: StoredAccount
@@ -248,7 +249,7 @@ export class ForgeAccounts {
     if (account === null)
       throw new ForgeError(
         'undecided',
-        `You have several accounts at ${forgeDisplayName(use)}. Choose in Settings, “Integrations”, which of them this project uses.`,
+        `You have several accounts. Choose in Settings, “Integrations”, which one is for ${use.repoFullName ?? 'this project'}.`,
       )
     const secret = account && this.secrets.get(recordOf(account))
     if (account && secret) {

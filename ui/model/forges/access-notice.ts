@@ -107,7 +107,7 @@ export function buildForgeAccessNotice(input: ForgeAccessInput): ForgeAccessNoti
     case 'signedOut':
       return muted(`Not connected to ${name}`, undefined, 'connect', 'Connect')
     case 'undecided':
-      return muted(`Which ${name} account is for this project?`, message, 'connect', 'Choose')
+      return muted(`Which ${name} account?`, message, 'connect', 'Choose')
     case 'unauthorized':
       return muted(
         `${name} rejected the stored token`,
