@@ -65,7 +65,11 @@ export function createGitService(
   const messages = createCommitMessageDrafts(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
-    return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
+    return commitMessageTarget(
+      readSettings(documents),
+      projectId,
+      cwd ?? findProject(documents, projectId).path,
+    )
   }
   async function removeWorktree(
     projectCwd: string,
