@@ -1,4 +1,3 @@
-import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
@@ -6,9 +5,8 @@ import { createServer as createSecureServer } from 'node:https'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
-import { findProxies, reachThisComputer, trustAuthoritiesOfSystem } from '@system/network.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { findProxies, isSparedAddress, reachThisComputer } from '@system/network.ts'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makeAuthority, makeServerCertificate } from './remote-control/certificate.ts'
 
 vi.mock('./login-environment.ts', () => ({ learnLoginEnvironment: async () => true }))
@@ -63,37 +61,48 @@ test('explains why a request has failed', async () => {
   const closed = await listen(createServer())
   const port = portOf(closed)
   await new Promise(done => closed.close(done))
-  const { explainSilence, sendRequest } = await import('./network.ts')
-  const explain = (address: string) =>
-    sendRequest(address).then(String, (error: unknown) => explainSilence(error, new URL(address).host))
+  const explain = async (address: string) => {
+    const { explainSilence, sendRequest } = await import('./network.ts')
+    return sendRequest(address).then(String, (error: unknown) => explainSilence(error, new URL(address).host))
+  }
   expect(await explain(`http://127.0.0.1:${port}/`)).toBe(`127.0.0.1:${port} refuses the connection.`)
   const secure = await listen(createSecureServer(makeServerCertificate(['127.0.0.1'], makeAuthority())))
   const host = `127.0.0.1:${portOf(secure)}`
   expect(await explain(`https://${host}/`)).toBe(`The certificate of ${host} isn't trusted on this computer.`)
   vi.stubEnv('http_proxy', `http://127.0.0.1:${port}`)
+  vi.resetModules()
   expect(await explain('http://forge.example/')).toBe(
     `The proxy 127.0.0.1:${port} can't be reached. Check your proxy settings.`,
   )
 })
 
-test("a server whose certificate is from the system's own authority is trusted", async () => {
-  const authority = makeAuthority()
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-authority-'))
-  const file = join(folder, 'authorities.crt')
-  writeFileSync(file, authority.cert)
-  const server = await listen(
-    createSecureServer(makeServerCertificate(['desk.local'], authority), (_, response) =>
-      response.end('reached'),
-    ),
-  )
-  const options = `{ port: ${portOf(server)}, host: '127.0.0.1', servername: 'desk.local' }`
-  const script = `require('https').get(${options}, answer => answer.pipe(process.stdout))`
-  const env = { ...process.env, NODE_EXTRA_CA_CERTS: undefined, SSL_CERT_FILE: file }
-  const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], {
-    env: { ...env, ...trustAuthoritiesOfSystem(env) },
-  }).finally(() => rmSync(folder, { recursive: true }))
-  expect(stdout).toBe('reached')
-})
+test.each(['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS'])(
+  "a server is trusted if its certificate is from the system's own authority or the person's (%s)",
+  async named => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-authority-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const [known, other] = [makeAuthority(), makeAuthority()]
+    const save = (name: string, { cert }: { cert: string }) => {
+      writeFileSync(join(folder, name), cert)
+      return join(folder, name)
+    }
+    const files = { known: save('known.crt', known), other: save('other.crt', other) }
+    for (const name of ['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS'])
+      vi.stubEnv(name, name === named ? files.known : files.other)
+    const server = await listen(
+      createSecureServer(makeServerCertificate(['desk.local', '127.0.0.1'], known), (_, response) =>
+        response.end('reached'),
+      ),
+    )
+    const { url, asked } = await openProxy(server)
+    vi.stubEnv('https_proxy', url)
+    vi.stubEnv('no_proxy', '127.0.0.0/8')
+    const { sendRequest } = await import('./network.ts')
+    for (const host of [`127.0.0.1:${portOf(server)}`, 'desk.local'])
+      expect(await (await sendRequest(`https://${host}/`)).text()).toBe('reached')
+    expect(asked).toEqual(['desk.local:443'])
+  },
+)
 
 test('programs reach this computer and the hosts in NO_PROXY without the proxy', () => {
   const env = { HTTPS_PROXY: 'http://proxy.example:8080', NO_PROXY: '.example' }
@@ -102,4 +111,19 @@ test('programs reach this computer and the hosts in NO_PROXY without the proxy',
   expect(findProxies({})).toBeNull()
   expect(findProxies({ ...env, NO_PROXY: '*' })).toBeNull()
   expect(findProxies({ ALL_PROXY: 'socks5h://127.0.0.1:1080' })?.httpsProxy).toBe('socks5://127.0.0.1:1080')
+})
+
+test.each([
+  ['10.1.2.3', true],
+  ['11.1.2.3', false],
+  ['192.0.2.7', true],
+  ['192.0.2.77', false],
+  ['[fd00::1]', true],
+  ['[::1]', true],
+  // `curl` doesn't look up names.
+  ['ten.example', false],
+])('NO_PROXY names networks: %s is spared: %s', (host, spared) => {
+  expect(isSparedAddress(host, '.example, 10.0.0.0/8 192.0.2.7,fd00::/8,::1,10.0.0.0/x,1.2.3.4/99')).toBe(
+    spared,
+  )
 })

@@ -1,25 +1,38 @@
-import type { Agent, EnvHttpProxyAgent } from 'undici'
-import { findProxies } from '@system/network.ts'
+import { createSecureContext, type SecureContext } from 'node:tls'
+import type { Agent, Dispatcher } from 'undici'
+import { findProxies, type Proxies, isSparedAddress, readAuthorities } from '@system/network.ts'
 import { learnLoginEnvironment } from './login-environment.ts'
 
 /** The types of `fetch` lack this field, which Node.js accepts. */
-type Connected = RequestInit & { dispatcher?: EnvHttpProxyAgent | undefined }
+type Connected = RequestInit & { dispatcher: Dispatcher }
 
-async function openAgent(limits: Agent.Options = {}): Promise<EnvHttpProxyAgent> {
-  // Loaded only for a proxy or a long request, because it takes some 15 MB of memory.
-  const undici = await import('undici')
-  return new undici.EnvHttpProxyAgent({ ...findProxies(), ...limits })
+let trust: SecureContext | undefined
+async function openAgent(limits: Agent.Options = {}): Promise<Dispatcher> {
+  // Loaded with the first request, because it takes some 10 MB of memory.
+  const { EnvHttpProxyAgent } = await import('undici')
+  trust ??= createSecureContext({ ca: readAuthorities() })
+  const tls = { secureContext: trust }
+  const openWith = ({ httpProxy = '', httpsProxy = '', noProxy = '' }: Partial<Proxies>) =>
+    new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy, ...limits, connect: tls, proxyTls: tls })
+  const direct = openWith({})
+  const proxies = findProxies()
+  if (!proxies) return direct
+  // `undici` doesn't know networks in `NO_PROXY`.
+  return openWith(proxies).compose(dispatch => (request, handler) => {
+    const isSpared = isSparedAddress(new URL(request.origin!).hostname, proxies.noProxy)
+    return isSpared ? direct.dispatch(request, handler) : dispatch(request, handler)
+  })
 }
-let usual: Promise<EnvHttpProxyAgent> | undefined
-let unlimited: Promise<EnvHttpProxyAgent> | undefined
+let usual: Promise<Dispatcher> | undefined
+let unlimited: Promise<Dispatcher> | undefined
 
 /**
- * Sends a request through the proxy of the person's environment, as other programs do. Each request to another computer has to use
- * this function, because `fetch` alone ignores that proxy.
+ * Sends a request as the person's other programs do: through the same proxy, and trusting the same certificate authorities. Each
+ * request to another computer has to use this function, because `fetch` alone knows neither.
  */
 export async function sendRequest(address: string | URL, init: RequestInit = {}): Promise<Response> {
   await learnLoginEnvironment()
-  const dispatcher = findProxies() ? await (usual ??= openAgent()) : undefined
+  const dispatcher = await (usual ??= openAgent())
   return fetch(address, { ...init, dispatcher } as Connected)
 }
 /** Sends a request whose response may take hours. `sendRequest` gives up after five minutes without data. */

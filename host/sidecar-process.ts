@@ -3,7 +3,6 @@ import { type ChildProcess, spawn, type StdioOptions } from 'node:child_process'
 import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { trustAuthoritiesOfSystem } from '@system/network.ts'
 import { OWN_NODE } from '@system/own-start.ts'
 import { FLATPAK_SPAWN, flatpakSidecarArgs, isFlatpak, stageFlatpakSidecar } from './flatpak.ts'
 
@@ -69,7 +68,6 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
     env: {
       ...env,
       ...searchPath(),
-      ...trustAuthoritiesOfSystem(),
       // The backend serves the page to paired devices, too.
       ORVO_PAGE: join(applicationFolder, '.output', 'public'),
       VELMORA_HOST_EXECUTABLE: OWN_NODE,

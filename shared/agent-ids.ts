@@ -26,6 +26,21 @@ export function parseAgentProfileId(id: string): { base: string; profile: string
 export function baseAgentId(id: string): string {
   return parseAgentProfileId(id).base
 }
+/**
+ * The default agent in a project. The default may name one of the agent's accounts, but a project with an account of its own uses
+ * that one: the work of one client must not run on another's.
+ */
+export function defaultAgentIn(
+  settings: {
+    defaultAiProvider?: string
+    agentAccountDefaults?: Readonly<Record<string, Readonly<Record<string, string>>>>
+  },
+  projectId: string | null | undefined,
+): string {
+  const agentId = settings.defaultAiProvider || DEFAULT_AGENT_ID
+  const base = baseAgentId(agentId)
+  return settings.agentAccountDefaults?.[projectId ?? '']?.[base] ? base : agentId
+}
 export function slugify(name: string): string {
   return name
     .toLowerCase()

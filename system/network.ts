@@ -1,4 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { BlockList, isIP } from 'node:net'
+import * as tls from 'node:tls'
 
 /** Files in which Linux keeps the certificate authorities that `git` and `curl` trust, such as a company's own. */
 const AUTHORITIES = [
@@ -7,19 +9,24 @@ const AUTHORITIES = [
   '/etc/ssl/ca-bundle.pem',
 ]
 /**
- * Variables that make Node.js trust the system's certificate authorities in addition to its own list. Node.js reads them only when
- * it starts. `ORVO_TRUSTS_SYSTEM` marks them, so that they can be removed from the environment of the person's programs.
+ * Certificate authorities that Orvo's own requests trust: those of Node.js, of the system, and of the person's
+ * `NODE_EXTRA_CA_CERTS`. They are given to each connection. Node.js itself would read them from variables when it starts, and the
+ * person's programs would inherit those.
  */
-export function trustAuthoritiesOfSystem(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
-  if (env.NODE_EXTRA_CA_CERTS || env.NODE_USE_SYSTEM_CA) return {}
+export function readAuthorities(env: NodeJS.ProcessEnv = process.env): string[] {
+  // Older versions of Node.js can't tell what Windows and macOS trust.
+  const { getCACertificates } = tls as { getCACertificates?: (kind: 'system') => string[] }
   const file = [env.SSL_CERT_FILE, ...AUTHORITIES].find(path => path && existsSync(path))
-  return { ...(file ? { NODE_EXTRA_CA_CERTS: file } : { NODE_USE_SYSTEM_CA: '1' }), ORVO_TRUSTS_SYSTEM: '1' }
-}
-/** Removes from an environment the variables that `trustAuthoritiesOfSystem` has added. */
-export function withoutAuthorities(env: Readonly<NodeJS.ProcessEnv>): NodeJS.ProcessEnv {
-  if (!env.ORVO_TRUSTS_SYSTEM) return env
-  const { NODE_EXTRA_CA_CERTS: _, NODE_USE_SYSTEM_CA: __, ...own } = env
-  return own
+  const read = (path: string | undefined): string[] => {
+    try {
+      return path ? [readFileSync(path, 'utf8')] : []
+    } catch {
+      // Node.js, too, leaves out a file that can't be read.
+      return []
+    }
+  }
+  const ofSystem = file ? read(file) : (getCACertificates?.('system') ?? [])
+  return [...tls.rootCertificates, ...ofSystem, ...read(env.NODE_EXTRA_CA_CERTS)]
 }
 
 export interface Proxies {
@@ -48,6 +55,23 @@ export function findProxies(env: NodeJS.ProcessEnv = process.env): Proxies | nul
     httpsProxy: httpsProxy && proxyUrl(httpsProxy),
     noProxy: [noProxy, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(','),
   }
+}
+/**
+ * Tells if `NO_PROXY` spares an address, or the network in which it is, as "10.0.0.0/8" does. `curl` doesn't look up the addresses
+ * of names for that. `undici` compares only names.
+ */
+export function isSparedAddress(hostname: string, noProxy: string): boolean {
+  const address = hostname.replace(/^\[(.*)\]$/, '$1')
+  const family = (text: string) => (isIP(text) === 6 ? 'ipv6' : 'ipv4')
+  if (!isIP(address)) return false
+  const spared = new BlockList()
+  for (const entry of noProxy.split(/[,\s]+/)) {
+    const [network = '', bits] = entry.replace(/^\[(.*)\]$/, '$1').split('/')
+    const all = isIP(network) === 6 ? 128 : 32
+    const length = bits === undefined ? all : /^\d+$/.test(bits) ? Number(bits) : NaN
+    if (isIP(network) && length <= all) spared.addSubnet(network, length, family(network))
+  }
+  return spared.check(address, family(address))
 }
 /**
  * Adds this computer to the hosts that a program reaches without a proxy. Otherwise, an agent would send the keys of Orvo's own

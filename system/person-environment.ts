@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { delimiter, isAbsolute } from 'node:path'
-import { withoutAuthorities } from './network.ts'
 
 const ADDED_BY_NPM = /[\\/]node_modules[\\/]\.bin$|[\\/]node-gyp-bin$/
 /**
@@ -52,9 +51,7 @@ function findLanguage(): string {
  * and browsers. Orvo's own variables are left out, because another Orvo that is started there would take them for its own.
  */
 export function personEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
-  const own = Object.entries(withoutAuthorities(env)).filter(
-    ([name, value]) => value !== undefined && !OWN.test(name),
-  )
+  const own = Object.entries(env).filter(([name, value]) => value !== undefined && !OWN.test(name))
   const known = Object.fromEntries(own) as Record<string, string>
   const hasLanguage = known.LC_ALL || known.LC_CTYPE || known.LANG
   if (process.platform === 'darwin' && !hasLanguage) known.LANG = language ??= findLanguage()

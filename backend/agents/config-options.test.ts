@@ -31,6 +31,15 @@ const ownPlan = toConfigOptions([
 ]).map(option => withAskingMode(option, 'read-only'))
 
 const twins = toConfigOptions([select('model', 'model', 'opus', 'opus', 'opus[1m]', 'haiku')])
+const named = toConfigOptions([
+  {
+    ...select('model', 'model', 'small'),
+    options: [
+      { value: 'small', name: 'Small' },
+      { value: 'large-5', name: 'Large' },
+    ],
+  },
+])
 const changed = twins.map(option => ({ ...option, currentValue: 'haiku', defaultValue: 'opus' }))
 const address = 'https://agent.example/modes#'
 const addressed = toConfigOptions([
@@ -50,15 +59,23 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
     { 'session-mode': 'yolo' },
   ],
   [
-    'a plan mode of its own, and asks while it plans',
+    'a plan mode of its own, and keeps the rights for what follows the plan',
     ownPlan,
     { mode: 'plan', permissionMode: 'agent' },
+    null,
+    { collaboration_mode: 'plan' },
+  ],
+  [
+    'a plan mode of its own, and asks where only a plan is wanted',
+    ownPlan,
+    { mode: 'plan', permissionMode: 'agent', automatedReadOnly: true },
     null,
     { collaboration_mode: 'plan', mode: 'read-only' },
   ],
   ['a plan mode named by an address', addressed, { mode: 'plan' }, null, { mode: `${address}plan` }],
   ['to asking first', ownPlan, { permissionMode: 'asks-first' }, null, { mode: 'read-only' }],
   ['full access by a switch', addressed, { permissionMode: 'fullAccess' }, null, { allow_all: 'on' }],
+  ['a model by the name that people see', named, { model: 'Large' }, null, { model: 'large-5' }],
   ['to more memory', twins, { extendedContext: true }, null, { model: 'opus[1m]' }],
   ['a model without more memory', twins, { model: 'haiku', extendedContext: true }, null, { model: 'haiku' }],
   ['back to what the agent had', changed, {}, null, { model: 'opus' }],

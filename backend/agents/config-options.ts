@@ -9,6 +9,7 @@ import {
   type AgentModelInfo,
   type AgentSelectOption,
   type AgentSelectOptions,
+  findListedModel,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
 import { ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
@@ -151,6 +152,9 @@ export interface AgentSettings {
   mode: 'agent' | 'plan'
   permissionMode: string | null
   extendedContext?: boolean
+  /** Set for threads whose agent was asked only to read something, by a task or automation (first) or by another agent. */
+  automatedReadOnly?: boolean
+  origin?: unknown
 }
 
 export interface OptionChange {
@@ -172,11 +176,12 @@ export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConf
 export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
   isPlanValue(findPlanOption(options)?.currentValue)
 
-/** Returns the chosen model. If a larger context is wanted, returns the variant that has it, if there is one. */
+/** Returns the id of the chosen model. If a larger context is wanted, returns the variant that has it, if there is one. */
 function findModel(
   option: AgentConfigOption | undefined,
-  { extendedContext, model }: AgentSettings,
+  { extendedContext, model: chosen }: AgentSettings,
 ): string | null {
+  const model = findListedModel(option, chosen)?.value ?? chosen
   if (!option || !extendedContext) return model
   const large = `${model ?? option.defaultValue ?? option.currentValue}${LARGE}`
   return listSelectOptions(option).some(({ value }) => value === large) ? large : model
@@ -256,8 +261,11 @@ export function findOptionChanges(
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
   const allowAll = options.find(({ category }) => category === 'permissions')
-  // The permission mode only applies while the agent works. While it plans, it asks.
-  const level = settings.mode === 'plan' ? ASKS_FIRST : settings.permissionMode
+  // If planning is an option of its own, as in Codex, an agent carries out the approved plan within the same turn, and in the
+  // permission mode in which that turn began. So the mode is that for the work, unless nobody will ask for work.
+  const worksAfterPlan =
+    planOption !== undefined && planOption !== permission && !settings.automatedReadOnly && !settings.origin
+  const level = settings.mode === 'plan' && !worksAfterPlan ? ASKS_FIRST : settings.permissionMode
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],

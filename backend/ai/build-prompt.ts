@@ -3,7 +3,7 @@ import type { AttachmentPayload, PaneContext } from '@shared/ai/prompt-records.t
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { findPlanOption } from '../agents/config-options.ts'
-import { attachmentBlock } from './attachments.ts'
+import { attachmentBlocks } from './attachment-blocks.ts'
 
 const MAX_HISTORY = 24_000
 
@@ -46,10 +46,10 @@ export async function buildPrompt(session: AgentSession, parts: PromptParts): Pr
   if (parts.mode === 'plan' && !findPlanOption(session.options.list))
     notes.push('Only plan: look around, but change nothing. Answer with the plan.')
   const { promptCapabilities } = session
-  const files = await Promise.all(parts.attachments.map(file => attachmentBlock(file, promptCapabilities)))
+  const files = await Promise.all(parts.attachments.map(file => attachmentBlocks(file, promptCapabilities)))
   return [
     ...notes.map((text): ContentBlock => ({ type: 'text', text })),
-    ...files.filter(file => file !== null),
+    ...files.flat(),
     { type: 'text', text: parts.text },
   ]
 }

@@ -1,4 +1,4 @@
-import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { defaultAgentIn } from '@shared/agent-ids.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
@@ -7,10 +7,10 @@ import type { ChangeDigest } from './watch/change-digest.ts'
 type Target = NonNullable<CommandResult<'get_git_commit_message_generation_target'>>
 
 /** Returns the agent that writes commit messages: the one from the git settings, or else the default agent. */
-export function commitMessageTarget(settings: Partial<AppSettings>, cwd: string): Target {
-  const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiProvider, defaultAiModel } = settings
+export function commitMessageTarget(settings: Partial<AppSettings>, projectId: string, cwd: string): Target {
+  const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiModel } = settings
   const own = gitCommitMessageProvider?.trim()
-  const agentId = own || defaultAiProvider || DEFAULT_AGENT_ID
+  const agentId = own || defaultAgentIn(settings, projectId)
   // Throws now if the agent isn't usable, and not only when it is started.
   resolveAgent(settings, agentId)
   return { agentId, model: (own ? gitCommitMessageModel : defaultAiModel) ?? null, cwd }

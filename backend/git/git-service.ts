@@ -7,7 +7,7 @@ import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
-import { type GitLogin, isRefused } from './remote-logins.ts'
+import { type GitLogin, isPushUnnamed, isRefused } from './remote-logins.ts'
 import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
@@ -17,6 +17,13 @@ import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
 import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
+
+/** Commands that only get something from a remote. All others push. */
+const READS = new Set<keyof typeof remoteChanges>([
+  'fetchRepository',
+  'pullRepository',
+  'pullRepositoryRebase',
+])
 
 export function createGitService(
   backend: Backend,
@@ -58,7 +65,11 @@ export function createGitService(
   const messages = createCommitMessageDrafts(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
-    return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
+    return commitMessageTarget(
+      readSettings(documents),
+      projectId,
+      cwd ?? findProject(documents, projectId).path,
+    )
   }
   async function removeWorktree(
     projectCwd: string,
@@ -93,7 +104,8 @@ export function createGitService(
     try {
       return await gitClient.run(name, request)
     } catch (error) {
-      const logins = isRefused(error as Error) ? await findLogins(request.cwd) : []
+      const mayTry = (READS.has(name) ? isRefused : isPushUnnamed)(error as Error)
+      const logins = mayTry ? await findLogins(request.cwd) : []
       if (!logins.length || remoteStop.getStore()?.aborted) throw error
       const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
       return await gitClient.run(name, withThem)

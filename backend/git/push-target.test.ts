@@ -54,6 +54,23 @@ test.each([
   expect(await findPushTarget(repo.cwd, branch)).toMatchObject({ remote, ref: `refs/heads/${name}` })
 })
 
+test('with push.default=upstream, a branch that was published under another name keeps that one', async () => {
+  repo.git('config', 'push.default', 'upstream')
+  const fork = repo
+    .git('rev-parse', '--git-dir')
+    .trim()
+    .replace(/\.git$/, '.fork')
+  repo.git('init', '-q', '--bare', fork)
+  repo.git('remote', 'set-url', 'origin', fork)
+  repo.git('branch', '-q', 'idea')
+  repo.git('push', '-q', '--set-upstream', 'origin', 'idea:ann/idea')
+  const target = { remote: 'origin', ref: 'refs/heads/ann/idea', tracked: 'refs/remotes/origin/ann/idea' }
+  // A branch made from it doesn't add its commits there.
+  repo.git('branch', '-q', '--track', 'later', 'origin/ann/idea')
+  expect(await findPushTarget(repo.cwd, 'later')).toMatchObject({ ref: 'refs/heads/later' })
+  expect(await findPushTarget(repo.cwd, 'idea')).toEqual({ ...target, isNew: false })
+})
+
 test.each(['HEAD:refs/for/main', 'refs/heads/*:refs/for/*'])(
   'a remote that takes changes for a review gets them there (%s)',
   async setting => {

@@ -1,7 +1,7 @@
 import type { PullRequestPush } from '@shared/pull-requests/checkouts.ts'
 import { isSameAddress } from './remote-address.ts'
 import { findMainRemote } from './remote-names.ts'
-import { requireRepository } from './repository.ts'
+import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 
 /** The branch of another repository to which a local one is pushed. */
@@ -39,6 +39,22 @@ async function readSettings(root: string, branch: string) {
 }
 
 /**
+ * Tells if a branch was published as `upstream`, under another name. That remote branch was then made by a push from here, no local
+ * branch has its name, and this one wasn't created from it. Any other upstream is the branch to which the work will go one day.
+ */
+async function isPublishedAs(root: string, branch: string, upstream: string): Promise<boolean> {
+  const readBegin = async (ref: string) =>
+    (await runGit(root, ['log', '--walk-reflogs', '--format=%gs', ref, '--'])).trim().split('\n').at(-1)!
+  const [, remote = '', name = ''] = /^refs\/remotes\/([^/]+)\/(.+)$/.exec(upstream) ?? []
+  if (!name || (await findCommit(root, `refs/heads/${name}`))) return false
+  const [there, here] = [await readBegin(upstream), await readBegin(`refs/heads/${branch}`)]
+  const source = /^branch: Created from (.+)$/.exec(here)?.[1] ?? ''
+  // Orvo creates branches from the id of a commit, which may be that of the upstream.
+  const isElsewhere = ![upstream, `${remote}/${name}`].includes(source) && !/^[0-9a-f]{40,}$/.test(source)
+  return there === 'update by push' && !!source && isElsewhere
+}
+
+/**
  * Finds the remote branch to which a branch is pushed. Every push, and every text that names its destination, asks this function,
  * so that the text is always true. A branch that was checked out from a pull request is pushed to that pull request's branch, or
  * not at all. Any other branch follows git's settings. `git push` would refuse a branch without an upstream, or with an upstream of
@@ -64,11 +80,16 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
     .trimEnd()
     .split('\0')
   // With `push.default=upstream`, git would push the commits of a new branch to the branch from which it was created.
-  const isBase = tracked === upstream && merge !== own && !remoteRef
+  const isBase =
+    !!tracked &&
+    tracked === upstream &&
+    merge !== own &&
+    !remoteRef &&
+    !(await isPublishedAs(root, branch, upstream))
   if (tracked?.startsWith('refs/remotes/') && !isBase)
     return {
       remote: remoteName || (await findMainRemote(root)),
-      ref: remoteRef || own,
+      ref: remoteRef || (tracked === upstream && merge) || own,
       tracked,
       isNew: !merge,
     }

@@ -1,3 +1,7 @@
+import { execFile } from 'node:child_process'
+import { FORGE_KINDS, forgeDefaultHost } from '@shared/forge-refs.ts'
+import { personEnvironment } from '@system/person-environment.ts'
+
 /** Hosts that only answer git, each with the host of the forge's website. */
 const ALIASES: Record<string, string> = {
   'ssh.github.com': 'github.com',
@@ -42,6 +46,26 @@ function decode(path: string): string {
   } catch {
     return path
   }
+}
+
+export const isPublicHost = (host: string): boolean =>
+  FORGE_KINDS.some(forge => forgeDefaultHost(forge) === host)
+
+/**
+ * Asks SSH to which computer an address leads. Its host may be a name from the person's `~/.ssh/config`, such as "github-work" for
+ * an account or a key of its own. Null for other addresses, and if SSH can't tell.
+ */
+export function findSshHost(url: string): Promise<string | null> {
+  const address = parseRemoteUrl(url)
+  // SSH takes capital letters in names for others.
+  const [, name] = /^(?:[\w+]+:\/\/)?(?:[^@/\s]+@)?([\w.][\w.-]*)[:/]/.exec(url) ?? []
+  if (!address || !name || address.isWeb || isPublicHost(address.host)) return Promise.resolve(null)
+  return new Promise(done => {
+    const options = { env: personEnvironment(), timeout: 10_000 }
+    execFile('ssh', ['-G', '--', name], options, (error, stdout) =>
+      done(error ? null : (/^hostname (\S+)/m.exec(stdout)?.[1]?.toLowerCase() ?? null)),
+    )
+  })
 }
 
 /** Whether two addresses mean the same repository, also if one is for SSH and the other isn't. */

@@ -43,12 +43,21 @@ function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
 export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>
   logins.length ? remoteEnvironment.run(loginEnvironment(logins), run) : run()
 
-/** Matches git's errors when the person has no login for the remote, or one without access. */
-const REFUSED =
-  /asks for a login|could not read (Username|Password)|Authentication failed|\b40[13]\b|Repository not found|not found/i
+/** Matches git's errors when it has no login that the remote accepts. */
+const SIGNED_OUT = /asks for a login|could not read (Username|Password)|Authentication failed|\b401\b/i
+/** Matches git's errors when the remote has accepted the login, but that person has no access. */
+const NO_ACCESS = /\b403\b|Repository not found|not found/i
 
-export const isRefused = ({ message, output = '', reason }: Partial<GitError>): boolean =>
-  reason === 'noPushRight' || REFUSED.test(`${message}\n${output}`)
+const textOf = ({ message, output = '' }: Partial<GitError>) => `${message}\n${output}`
+/** Tells if the remote has refused a command for lack of a login, or of a login with access. */
+export const isRefused = (error: Partial<GitError>): boolean =>
+  error.reason === 'noPushRight' || SIGNED_OUT.test(textOf(error)) || NO_ACCESS.test(textOf(error))
+/**
+ * Tells if the remote has refused a push before it knew whose it was. Only then it may be tried again with a forge account. Otherwise,
+ * the push of one person would be repeated as another one's.
+ */
+export const isPushUnnamed = (error: Partial<GitError>): boolean =>
+  error.reason !== 'noPushRight' && SIGNED_OUT.test(textOf(error)) && !/\b403\b/.test(textOf(error))
 
 /** Fetches or pushes with the person's own login. If the remote refuses it, tries again with the account's token. */
 export async function runAtForge(
@@ -61,7 +70,8 @@ export async function runAtForge(
   try {
     return await runGit(cwd, args, { timeoutMs, env })
   } catch (error) {
-    if (!login || remoteStop.getStore()?.aborted || !isRefused(error as GitError)) throw error
+    const mayTry = (args[0] === 'push' ? isPushUnnamed : isRefused)(error as GitError)
+    if (!login || remoteStop.getStore()?.aborted || !mayTry) throw error
     return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env }))
   }
 }

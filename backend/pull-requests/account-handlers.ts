@@ -1,4 +1,4 @@
-import { DEFAULT_FORGE_REF, forgeDisplayName } from '@shared/forge-refs.ts'
+import { DEFAULT_FORGE_REF } from '@shared/forge-refs.ts'
 import type { ForgeRepositoryListing } from '@shared/pull-requests/forge-accounts.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { Handlers } from '../service.ts'
@@ -17,19 +17,18 @@ async function listRepositories(
   limit = USUAL_LIMIT,
 ): Promise<ForgeRepositoryListing> {
   const listing: ForgeRepositoryListing = { repositories: [], warnings: [] }
-  const origins = new Map(
-    (await accounts.origins()).map(origin => [forgeDisplayName(origin) + origin.instance, origin]),
-  )
-  const searches = [...origins.values()].map(async origin => {
+  const searches = (await accounts.list()).map(async ({ forge: kind, instance, login }) => {
     try {
-      const { forge } = await accounts.requireConnection(origin)
+      const { forge } = await accounts.requireConnection({ forge: kind, instance, login })
       return await forge.findRepositories(query?.trim() || null, limit)
     } catch (error) {
-      listing.warnings.push({ ...origin, message: (error as Error).message })
+      listing.warnings.push({ forge: kind, instance, message: (error as Error).message })
       return []
     }
   })
-  listing.repositories = (await Promise.all(searches)).flat()
+  const found = (await Promise.all(searches)).flat()
+  // Several accounts may see the same repository.
+  listing.repositories = [...new Map(found.map(one => [one.cloneUrl, one])).values()]
   return listing
 }
 
@@ -40,18 +39,22 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
   const signIn = new DeviceSignIn()
   return {
     list_forge_accounts: () => accounts.list(),
-    remove_forge_account(origin) {
-      accounts.remove(origin)
+    remove_forge_account(account) {
+      accounts.remove(account)
       return null
     },
-    validate_forge_account: origin => accounts.validate(origin),
+    set_forge_account_projects({ login, projectIds, ...origin }) {
+      accounts.setProjects(origin, login, projectIds)
+      return null
+    },
+    validate_forge_account: account => accounts.validate(account),
     get_forge_token_hint: tokenHint,
     probe_forge_instance: ({ forge, input }) => probeInstance(forge, input),
     check_forge_account: ({ input: { forge, instance, token, username } }) =>
       accounts.check({ forge, instance }, { token: token.trim(), username: username?.trim() || undefined }),
     recheck_forge_account: ({ checkId }) => accounts.recheck(checkId),
-    add_checked_forge_account({ checkId }) {
-      accounts.addChecked(checkId)
+    async add_checked_forge_account({ checkId }) {
+      await accounts.addChecked(checkId)
       return null
     },
     discard_forge_account_check({ checkId }) {
@@ -67,7 +70,7 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
       const token = await signIn.poll(deviceCode)
       if (!token) return null
       const viewer = await createForge(DEFAULT_FORGE_REF, { token }).whoAmI()
-      accounts.add(DEFAULT_FORGE_REF, { token }, viewer, 'oauth')
+      await accounts.add(DEFAULT_FORGE_REF, { token }, viewer, 'oauth')
       return await accounts.githubStatus()
     },
     sign_out_github() {
@@ -80,9 +83,15 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
       } catch (error) {
         // Looks for an account only after the forge has refused to let git clone. That may take a while, and most repositories
         // need no login.
-        const login = isRefused(error as Error) ? await accounts.gitLoginAt(request.url) : null
-        if (!login) throw error
-        return await gitClient.run('cloneRepository', { ...request, login })
+        let refusal = error
+        for (const login of isRefused(error as Error) ? await accounts.gitLoginsAt(request.url) : [])
+          try {
+            return await gitClient.run('cloneRepository', { ...request, login })
+          } catch (next) {
+            if (!isRefused(next as Error)) throw next
+            refusal = next
+          }
+        throw refusal
       }
     },
     list_forge_repositories: ({ query, limit }) => listRepositories(accounts, query, limit),

@@ -149,7 +149,11 @@ export class NewPulls {
     const { documents } = this.backend.database
     const remote = (await this.reader.find(cwd).catch(() => null))?.repo.remote ?? null
     const found = await pullClient.run('readPullPatch', { cwd, base, head, remote, most: MAX_PATCH })
-    const target = commitMessageTarget(readSettings(documents), cwd || findProject(documents, projectId).path)
+    const target = commitMessageTarget(
+      readSettings(documents),
+      projectId,
+      cwd || findProject(documents, projectId).path,
+    )
     if (!found || !target) return null
     const { subjects, patch, truncated } = found
     const prompt = [

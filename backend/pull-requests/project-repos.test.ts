@@ -24,6 +24,17 @@ test.each([
 )
 
 test.each([
+  ['git@github-work:acme/app.git', 'github.com', 'github.com'],
+  ['git@github.com-work:acme/app.git', 'ssh.github.com', 'github.com'],
+  // Behind a proxy, the computer's own address says nothing.
+  ['git@gitlab.firm.test:acme/app.git', '10.0.0.5', 'gitlab.firm.test'],
+  ['git@code.firm.test:acme/app.git', 'github.com', 'code.firm.test'],
+])('%s, which leads to %s, belongs to %s', (url, sshHost, instance) => {
+  const known = [{ forge: 'gitea', instance: 'code.firm.test' }] as const
+  expect(findOrigin(parseRemoteUrl(url)!, known, sshHost)?.instance).toBe(instance)
+})
+
+test.each([
   ['https://firm.test/git/team/sub/app.git', 'team/sub/app'],
   ['https://firm.test/wiki/team/app.git', null],
   // Over SSH, this is a group that is called like the path.

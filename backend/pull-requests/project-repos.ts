@@ -9,7 +9,7 @@ import {
 } from '@shared/forge-refs.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
-import { parseRemoteUrl, type RemoteAddress } from '../git/remote-address.ts'
+import { isPublicHost, parseRemoteUrl, type RemoteAddress } from '../git/remote-address.ts'
 import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
@@ -21,22 +21,32 @@ function guessForge(host: string): ForgeKind | null {
   )
 }
 
-const isPublicHost = (host: string) => FORGE_KINDS.some(forge => forgeDefaultHost(forge) === host)
-
-/** Finds the forge of a remote's address. */
+/**
+ * Finds the forge to which a remote's address belongs. `sshHost` is the computer to which SSH connects for it. The address itself
+ * may have a name that only the person's settings know, or the computer one that the forge doesn't have, as behind a proxy. So an
+ * account or a public forge decides first, and a guess by the name last.
+ */
 export function findOrigin(
-  { host, path, isWeb }: RemoteAddress,
+  address: RemoteAddress,
   known: readonly ForgeRef[],
+  sshHost: string | null = null,
 ): ForgeRef | null {
+  const { host, path, isWeb } = address
   const stand = githubAddress()
   if (stand && new URL(stand).host === host) return { forge: 'github', instance: 'github.com' }
   const account =
     (isWeb && findForgeAt(`${host}/${path}`, known)?.origin) ||
     known.find(({ instance }) => instance === host) ||
     known.find(({ instance }) => instance.replace(/(:\d+)?(\/.*)?$/, '') === host)
-  if (account) return account
-  const kind = FORGE_KINDS.find(forge => forgeDefaultHost(forge) === host) ?? guessForge(host)
-  return kind ? { forge: kind, instance: host } : null
+  if (account) return { forge: account.forge, instance: account.instance }
+  const kind = FORGE_KINDS.find(forge => forgeDefaultHost(forge) === host)
+  if (kind) return { forge: kind, instance: host }
+  const real = sshHost && parseRemoteUrl(`${sshHost}:${path}`)?.host
+  const guessed = guessForge(host)
+  return (
+    (real && real !== host && findOrigin({ ...address, host: real }, known)) ||
+    (guessed && { forge: guessed, instance: host })
+  )
 }
 
 /** Tells if a repository's name can become a part of the forge's addresses without leading elsewhere. */
@@ -117,14 +127,20 @@ export class ProjectRepos {
     const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])
     const isFamous = hosts.every(host => isPublicHost(host))
     const origins = isFamous ? [] : await this.origins()
+    const originOf = (url: string) => {
+      const address = parseRemoteUrl(url)
+      return address && findOrigin(address, origins, read.sshHosts[url])
+    }
     const places = read.remotes.flatMap(({ name, url, pushUrl }) => {
       const address = parseRemoteUrl(url)
-      const origin = address && findOrigin(address, origins)
-      const repoFullName = origin && repoPath(origin, address)
+      const origin = originOf(url)
+      const repoFullName = origin && repoPath(origin, address!)
       if (!repoFullName) return []
       // Many people forbid pushes to the original with an address that doesn't exist, such as "no_push".
       const pushed = parseRemoteUrl(pushUrl)
-      const pushRepoFullName = (pushed?.host === address.host && repoPath(origin, pushed)) || repoFullName
+      const pushOrigin = pushed && originOf(pushUrl)
+      const isHere = !!pushOrigin && isSameForge(pushOrigin, origin)
+      const pushRepoFullName = (isHere && repoPath(origin, pushed)) || repoFullName
       return [{ name, url, origin, repoFullName, pushRepoFullName }]
     })
     const { root, branch } = read
@@ -149,9 +165,10 @@ export class ProjectRepos {
  */
 export function findRepoOfRemote({ url, remotes, ...origin }: ProjectRepo, remote: string): string | null {
   const known = remotes.find(({ name }) => name === remote)
+  if (known) return known.pushRepoFullName
   const address = parseRemoteUrl(remote)
-  if (known || address?.host !== parseRemoteUrl(url)?.host) return known?.pushRepoFullName ?? null
-  return address && repoPath(origin, address)
+  const isHere = address?.host === parseRemoteUrl(url)?.host || address?.host === origin.instance
+  return address && isHere ? repoPath(origin, address) : null
 }
 
 /** Returns the address of another repository at the same forge, in the same form as this one's. */

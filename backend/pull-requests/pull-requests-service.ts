@@ -5,13 +5,15 @@ import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-co
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { OWN_WINDOW } from '../clients.ts'
+import { isSameForge } from '@shared/forge-refs.ts'
+import { listProjects } from '../workspace/app-data.ts'
 import { noteSwitch } from '../git/own-switches.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
-import { fetchAttachment, fetchOwnerPicture, readUpload } from './attachments.ts'
+import { fetchAttachment, fetchOwnerPicture, readUpload } from './forge-files.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
 import type { GitLogin } from '../git/remote-logins.ts'
@@ -63,6 +65,21 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     // The stored answers were made for the former account.
     kept.forget(`${forge}:${instance}/`)
     poller.lookNow()
+  }
+
+  accounts.beforeSecond = async (origin, login) => {
+    const projects = listProjects(backend.database.documents)
+    const used = await Promise.all(
+      projects.map(async ({ id, path }) => {
+        const repo = await repos.find(path).catch(() => null)
+        // A project that the account can't see needs the new one.
+        const isSeen = !availability
+          .list(path)
+          .some(({ kind }) => kind === 'notFound' || kind === 'forbidden')
+        return repo && isSameForge(repo, origin) && isSeen ? id : []
+      }),
+    )
+    accounts.setProjects(origin, login, used.flat())
   }
 
   /** Reads something at the forge that a folder belongs to. Null if no forge is known there. */

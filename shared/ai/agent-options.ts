@@ -46,3 +46,12 @@ export function listSelectOptions(option: AgentConfigOption | undefined): AgentS
   if (!found) return []
   return found.type === 'ungrouped' ? found.options : found.groups.flatMap(({ options }) => options)
 }
+/** Finds a model among those that an agent lists, by its id or by the name that people see, as the assistant may use it. */
+export function findListedModel(
+  option: AgentConfigOption | undefined,
+  model: string | null | undefined,
+): AgentSelectOption | undefined {
+  const list = listSelectOptions(option)
+  const named = model?.toLowerCase()
+  return list.find(({ value }) => value === model) ?? list.find(({ name }) => name.toLowerCase() === named)
+}

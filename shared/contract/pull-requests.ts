@@ -24,6 +24,7 @@ import type {
   ForgeTokenHint,
   GitHubAuthStatus,
   GitHubDeviceFlow,
+  NamedForgeAccount,
 } from '../pull-requests/forge-accounts.ts'
 import type { PullRequestFilter } from '../pull-requests/filters.ts'
 import type { PullRequestName } from '../pull-requests/pull-request-id.ts'
@@ -91,9 +92,11 @@ type ReviewWrite<Extra> = Command<OfPullRequest & Extra, null>
  */
 export interface PullRequestsCommands {
   list_forge_accounts: Command<null, ForgeAccount[]>
-  remove_forge_account: Command<ForgeOrigin, null>
+  remove_forge_account: Command<NamedForgeAccount, null>
+  /** Sets which projects use an account. They then use no other account at the same forge. */
+  set_forge_account_projects: Command<ForgeOrigin & { login: string; projectIds: string[] }, null>
   /** Checks the account's token at the forge. The result is in the account's `error`. */
-  validate_forge_account: Command<ForgeOrigin, ForgeAccount>
+  validate_forge_account: Command<NamedForgeAccount, ForgeAccount>
   get_forge_token_hint: Command<ForgeOrigin, ForgeTokenHint>
   /** `input` is a host or an address that the person typed. */
   probe_forge_instance: Command<{ forge: string; input: string }, ForgeInstanceProbe>

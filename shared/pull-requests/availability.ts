@@ -4,6 +4,8 @@ import type { PullRequestFilter } from './filters.ts'
 export type ForgeAvailabilityKind =
   | 'ok'
   | 'signedOut'
+  /** Nothing tells which of the person's accounts the project uses. */
+  | 'undecided'
   | 'unauthorized'
   | 'orgAccessRestricted'
   | 'ssoRequired'

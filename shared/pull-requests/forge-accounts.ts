@@ -14,7 +14,11 @@ export interface ForgeAccount extends ForgeRef {
   avatarUrl?: string | null
   /** The token's error. */
   error?: string | null
+  /** The projects that use this account. Only given where the person has several accounts at the forge. */
+  projectIds?: string[]
 }
+/** An account by its login. Without one, it is the first at that forge. */
+export type NamedForgeAccount = ForgeOrigin & { login?: string }
 
 export interface ForgeTokenHint {
   /** An app password also needs a user name. */

@@ -362,6 +362,7 @@ export const COMMAND_RIGHTS = {
   // pull requests
   list_forge_accounts: 'read',
   remove_forge_account: 'desktop',
+  set_forge_account_projects: 'desktop',
   validate_forge_account: 'desktop',
   get_forge_token_hint: 'desktop',
   probe_forge_instance: 'desktop',

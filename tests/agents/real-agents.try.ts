@@ -198,6 +198,32 @@ test("Codex follows the person's own settings for asking", async () => {
   write(codexConfig, codexSettings)
 })
 
+test.each([
+  [null, 0],
+  ['fullAccess', 0],
+  [ASKS_FIRST, 1],
+] as const)(
+  'Codex carries out an approved plan with the rights of its thread: %s',
+  async (permissionMode, questions) => {
+    const name = `built-${permissionMode}.txt`
+    const thread = await ThreadClient.open(backend, {
+      cwd: project,
+      agentId: 'try-codex-acp',
+      mode: 'plan',
+      permissionMode,
+    })
+    await thread.send(`plan write ${name} hello`)
+    const { pendingPermissions: asked } = await thread.until(isOver, 90_000)
+    await thread.answer(asked[0]!.options[0]!.id)
+    const view = await thread.until(
+      ({ pendingPermissions, status }) =>
+        pendingPermissions.length === questions && (!!questions || status === 'ready'),
+      90_000,
+    )
+    expect([view.error, view.mode, existsSync(join(project, name))]).toEqual([null, 'agent', !questions])
+  },
+)
+
 test("a custom agent with OpenCode follows the person's own rules", async () => {
   write(openCodeConfig, { ...openCodeSettings, permission: { bash: { '*': 'allow', 'touch *': 'deny' } } })
   write(join(project, '.env'), 'KEY=secret\n')

@@ -86,7 +86,8 @@ export interface Project {
   maintainers: string[]
   /** Status of the newest pipeline. A merge doesn't require its success. */
   pipeline: 'running' | 'success'
-  statuses: { id: number; name: string; status: string; allow_failure: boolean }[]
+  /** Results of all pipelines that have run for the newest commit, as GitLab lists them. */
+  statuses: { id: number; pipeline_id: number; name: string; status: string; allow_failure: boolean }[]
 }
 
 /** Fields that the forge's official client uses; any other field is an error. */
@@ -231,7 +232,12 @@ export class GitLabForge extends ForgeServer {
       changes_count: String((await git.files(base, mr.sha)).length),
       merge_when_pipeline_succeeds: mr.waits,
       force_remove_source_branch: mr.deletesBranch,
-      head_pipeline: { status: project.pipeline, project_id: project.id, sha: mr.sha },
+      head_pipeline: {
+        id: Math.max(0, ...project.statuses.map(({ pipeline_id: id }) => id)),
+        status: project.pipeline,
+        project_id: project.id,
+        sha: mr.sha,
+      },
       diff_refs: { base_sha: base, start_sha: base, head_sha: mr.sha },
       user: { can_merge: project.maintainers.includes(viewer) },
     }) as Part

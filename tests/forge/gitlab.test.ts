@@ -22,8 +22,8 @@ beforeAll(async () => {
   for (const login of ['ann', 'bob']) forge.addPerson(login)
   project = forge.addProject('team/tools/app', ['ann', 'bob'])
   project.statuses = [
-    { id: 7, name: 'test', status: 'failed', allow_failure: false },
-    { id: 8, name: 'spelling', status: 'failed', allow_failure: true },
+    { id: 7, pipeline_id: 2, name: 'test', status: 'failed', allow_failure: false },
+    { id: 8, pipeline_id: 2, name: 'spelling', status: 'failed', allow_failure: true },
   ]
   const wanted = { title: 'Say twenty in words', source: 'feature', author: 'ann', reviewers: ['bob'] }
   mr = await forge.openRequest(project, wanted)
@@ -85,6 +85,12 @@ test('a merge request with its parts, in the terms of its forge', async () => {
   expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
   const checks = await backend.invoke('get_pull_request_checks', fresh())
   expect(checks).toMatchObject({ status: 'failing', runs: [{ required: true }, { conclusion: 'neutral' }] })
+  // A newer pipeline has passed. GitLab still lists the results of the former one.
+  const before = project.statuses
+  const passed = { id: 9, pipeline_id: 3, name: 'test', status: 'success', allow_failure: false }
+  project.statuses = [...before, passed]
+  expect(await backend.invoke('get_pull_request_checks', fresh())).toMatchObject({ status: 'passing' })
+  project.statuses = before
 })
 
 test('the numbers of commits and lines, which are counted by git, are kept after a restart', async () => {

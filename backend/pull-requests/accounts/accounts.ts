@@ -12,6 +12,7 @@ import type {
   ForgeAccountCheck,
   ForgeOrigin,
   GitHubAuthStatus,
+  NamedForgeAccount,
 } from '@shared/pull-requests/forge-accounts.ts'
 import type { Backend } from '../../service.ts'
 import { pullClient } from '../git/pull-client.ts'
@@ -23,9 +24,13 @@ import type { GitLogin } from '../../git/remote-logins.ts'
 import { findOrigin } from '../project-repos.ts'
 import { githubClientId } from './device-sign-in.ts'
 import { Secrets } from '../../storage/secrets.ts'
+import { listProjects } from '../../workspace/app-data.ts'
+import { findProjectAround } from '../../workspace/project-around.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 
 const KIND = 'forge-account'
+/** Records which account a project uses, by project and forge. */
+const CHOICE = 'forge-account-choice'
 /** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000
 const MAX_CHECKS = 20
@@ -35,6 +40,17 @@ const VIEWER_FRESH_MS = 10 * 60_000
 interface StoredAccount extends ForgeAccount {
   username?: string
   scopes: string[] | null
+  /** Name of the account's record and token. Missing in the first account of a forge, which is stored under the forge's own. */
+  key?: string
+}
+/** The use of an account: which forge it is for, and what tells whose account is meant if the person has several there. */
+interface AccountUse extends ForgeRef {
+  login?: string
+  /** A folder of the project. */
+  root?: string
+  /** The address of its remote. */
+  url?: string
+  repoFullName?: string
 }
 interface CliAccount {
   account: StoredAccount
@@ -48,12 +64,14 @@ interface Connected {
 }
 
 const keyOf = ({ forge, instance }: ForgeOrigin) => `${forge}:${instance}`
+const recordOf = (account: StoredAccount) => account.key ?? keyOf(account)
+const isCalled = (login: string | undefined, account: ForgeAccount) =>
+  !!login && account.login.toLowerCase() === login.toLowerCase()
 function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
   if (!isKnownForgeKind(forge)) throw new Error(cannotConnect(forge))
   return { forge, instance }
 }
-const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
-  account
+const toRecord = ({ username: _, scopes: __, key: ___, ...account }: StoredAccount): ForgeAccount => account
 
 /** For each scope (a right of a token), other scopes that include it. Some of Bitbucket's tokens have scopes with older names. */
 const INCLUDING_SCOPES: Record<string, string[]> = {
@@ -74,6 +92,8 @@ export class ForgeAccounts {
   private cli: { readAt: number; accounts: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
   /** Called when an account of a forge was added or removed. Answers that were cached for it are dropped then. */
   onChange: (origin: ForgeOrigin) => void = () => {}
+  /** Called before a forge gets a second account, with the login of the first. */
+  beforeSecond: (origin: ForgeRef, login: string) => Promise<void> = async () => {}
 
   constructor(private readonly backend: Backend) {
     this.secrets = new Secrets(backend.folder)
@@ -158,81 +178,148 @@ export class ForgeAccounts {
 
   async list(): Promise<ForgeAccount[]> {
     const cli = (await this.findCli()).map(({ account }) => account)
-    return [...this.stored(), ...cli].map(toRecord)
+    const all = [...this.stored(), ...cli].map(toRecord)
+    const ids = listProjects(this.documents).map(({ id }) => id)
+    return all.map(account => {
+      const isOnly = all.every(other => !isSameForge(other, account) || isCalled(account.login, other))
+      if (isOnly) return account
+      return { ...account, projectIds: ids.filter(id => isCalled(this.chosenFor(id, account), account)) }
+    })
+  }
+  private chosenFor(projectId: string, origin: ForgeOrigin): string | undefined {
+    return this.documents.get<string>(CHOICE, `${projectId} ${keyOf(origin)}`)
+  }
+  /** Sets which projects use an account. */
+  setProjects(origin: ForgeOrigin, login: string, projectIds: readonly string[]): void {
+    for (const { id } of listProjects(this.documents)) {
+      const key = `${id} ${keyOf(origin)}`
+      if (projectIds.includes(id)) this.documents.put(CHOICE, key, login)
+      else if (this.documents.get(CHOICE, key) === login) this.documents.delete(CHOICE, key)
+    }
+    this.onChange(origin)
+    this.tellChange(origin)
+  }
+  /**
+   * Returns the login that is meant where the person has several accounts at a forge: the one that they have chosen for the project,
+   * or else the one that the remote's address names, as in "https://ann@github.com/acme/app".
+   */
+  private wantedLogin({ login, root, url = '', ...origin }: AccountUse): string | undefined {
+    if (login) return login
+    const project = root && findProjectAround(this.documents, root)
+    const chosen = project && this.chosenFor(project.id, origin)
+    return chosen || (URL.canParse(url) ? new URL(url).username : undefined)
+  }
+  /**
+   * Finds the stored account for a use. Undefined if it is that of a command-line client. Null if nothing tells which of several
+   * accounts is meant: any guess could show the work of one client under the name of another.
+   */
+  private findStored(use: AccountUse): StoredAccount | undefined | null {
+    const all = this.stored().filter(known => isSameForge(known, use))
+    const login = this.wantedLogin(use)
+    const named = all.find(known => isCalled(login, known))
+    if (named) return named
+    const isOfClient = this.cli?.found?.some(
+      ({ account }) => isSameForge(account, use) && isCalled(login, account),
+    )
+    if (isOfClient) return undefined
+    return all.length > 1 && use.root ? null : all[0]
   }
   /** Returns the hosts where the person has an account. A remote at one of them belongs to a forge. */
   async origins(): Promise<ForgeRef[]> {
     return (await this.list()).map(({ forge, instance }) => ({ forge, instance }))
   }
 
-  private adapter(origin: ForgeRef, login: Login): Forge {
-    const key = keyOf(origin)
+  private adapter({ forge, instance, login: name }: StoredAccount, login: Login): Forge {
+    const key = `${keyOf({ forge, instance })} ${name}`
     const known = this.forges.get(key)
     if (known?.token === login.token) return known.forge
-    const forge = createForge(origin, login)
-    this.forges.set(key, { token: login.token, forge })
-    return forge
+    const made = createForge({ forge, instance }, login)
+    this.forges.set(key, { token: login.token, forge: made })
+    return made
   }
 
   /**
    * Returns the adapter through which a forge is used with the person's account. Null if they have no account there. `isChange`
    * tells that something will be posted or pushed in that account's name, so it has to be the present one.
    */
-  async connect(origin: ForgeRef, { isChange = false } = {}): Promise<Connected | null> {
-    const account = this.stored().find(known => isSameForge(known, origin))
-    const secret = account && this.secrets.get(keyOf(origin))
+  async connect(use: AccountUse, { isChange = false } = {}): Promise<Connected | null> {
+    // The project's account may be that of a command-line client.
+    if (this.wantedLogin(use)) await this.findCli()
+    const account = this.findStored(use)
+    if (account === null)
+      throw new ForgeError(
+        'undecided',
+        `You have several accounts. Choose in Settings, “Integrations”, which one is for ${use.repoFullName ?? 'this project'}.`,
+      )
+    const secret = account && this.secrets.get(recordOf(account))
     if (account && secret) {
       const login = { token: secret, username: account.username }
-      return { forge: this.adapter(origin, login), account, login }
+      return { forge: this.adapter(account, login), account, login }
     }
-    const found = (await this.findCli()).find(known => isSameForge(known.account, origin))
+    const found = (await this.findCli()).find(known => isSameForge(known.account, use))
     const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
     const login = { token: cli.token }
-    return { forge: this.adapter(origin, login), account: cli.account, login }
+    return { forge: this.adapter(cli.account, login), account: cli.account, login }
   }
-  async requireConnection(origin: ForgeRef, options?: { isChange: boolean }): Promise<Connected> {
+  async requireConnection(origin: AccountUse, options?: { isChange: boolean }): Promise<Connected> {
     const connected = await this.connect(origin, options)
     if (connected) return connected
     const name = forgeDisplayName(origin)
     throw new ForgeError('signedOut', `You aren't connected to ${name}. Connect an account in Settings.`)
   }
-  /** Returns the login with which git can use a repository's address. Null if the person has no account there. */
-  async gitLoginAt(address: string): Promise<GitLogin | null> {
+  /** Returns the logins with which git may reach the repository at an address that no project uses yet. */
+  async gitLoginsAt(address: string): Promise<GitLogin[]> {
+    const origin = await this.findWebOrigin(address)
+    if (!origin) return []
+    const logins = (await this.list()).filter(account => isSameForge(account, origin))
+    const found = await Promise.all(logins.map(({ login }) => this.gitLogin({ ...origin, login })))
+    return found.filter(login => login !== null)
+  }
+  private async findWebOrigin(address: string): Promise<ForgeRef | null> {
     const remote = parseRemoteUrl(address)
-    const origin = remote?.isWeb && findOrigin(remote, await this.origins())
-    return origin ? await this.gitLogin(origin) : null
+    return remote?.isWeb ? findOrigin(remote, await this.origins()) : null
   }
   async gitLoginsIn(cwd: string): Promise<GitLogin[]> {
     const { remotes } = (await pullClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
-    const logins = await Promise.all(remotes.map(({ url }) => this.gitLoginAt(url)))
+    const logins = await Promise.all(
+      remotes.map(async ({ url }) => {
+        const origin = await this.findWebOrigin(url)
+        return origin && (await this.gitLogin({ ...origin, root: cwd, url }))
+      }),
+    )
     const byOrigin = new Map(logins.flatMap(login => (login ? [[login.origin, login]] : [])))
     return [...byOrigin.values()]
   }
-  async gitLogin(origin: ForgeRef): Promise<GitLogin | null> {
-    const connected = await this.connect(origin, { isChange: true })
+  /** Returns the login for git. Null if the person has no account there, or hasn't decided which one the project uses. */
+  async gitLogin(use: AccountUse): Promise<GitLogin | null> {
+    const connected = await this.connect(use, { isChange: true }).catch((error: ForgeError) => {
+      if (error.kind !== 'undecided') throw error
+      return null
+    })
     if (!connected) return null
     const { login } = connected
     // Git needs a user name as well. Most forges accept any name together with a token.
-    const username = origin.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
-    return { origin: webBase(origin), username, token: login.token }
+    const username = use.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
+    return { origin: webBase(use), username, token: login.token }
   }
 
   /** Records that the forge has refused a token, or that the token works again. */
-  noteFault(origin: ForgeRef, error: string | null): void {
-    const account = this.stored().find(known => isSameForge(known, origin))
-    const cli = account ? undefined : this.cli?.found?.find(known => isSameForge(known.account, origin))
+  noteFault(use: AccountUse, error: string | null): void {
+    const account = this.findStored(use)
+    if (account === null) return
+    const cli = account ? undefined : this.cli?.found?.find(known => isSameForge(known.account, use))
     const known = account ?? cli?.account
     if (!known || (known.error ?? null) === error) return
     if (!cli) return this.put({ ...known, error })
     cli.account = { ...known, error }
     // Otherwise, the next look at the command-line clients would take the token for a valid one.
     this.viewers.delete(cli.token)
-    this.tellChange(origin)
+    this.tellChange(use)
   }
 
   private put(account: StoredAccount): void {
-    this.documents.put(KIND, keyOf(account), account)
+    this.documents.put(KIND, recordOf(account), account)
     this.tellChange(account)
   }
   private tellChange(origin: ForgeOrigin): void {
@@ -243,23 +330,35 @@ export class ForgeAccounts {
     // Ignores the error, which comes when the backend is closing.
     tell().catch(() => {})
   }
-  add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): void {
-    this.secrets.set(keyOf(origin), login.token)
+  /** Stores an account. A new sign-in of the same person replaces the former one, and anybody else's is kept beside it. */
+  async add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): Promise<void> {
     const { username } = login
     const { login: name, avatarUrl, scopes } = viewer
+    const others = this.stored().filter(known => isSameForge(known, origin))
+    const before = others.find(known => isCalled(name, known))
+    // The projects that have worked with the only account so far keep it.
+    if (others.length === 1 && !before) await this.beforeSecond(origin, others[0]!.login)
+    const { key } = before ?? (others.length ? { key: `${keyOf(origin)} ${name}` } : {})
+    const account = { ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) }
+    const stored = { ...account, ...(key && { key }) }
+    this.secrets.set(recordOf(stored), login.token)
     this.onChange(origin)
-    this.put({ ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) })
+    this.put(stored)
   }
-  remove(given: ForgeOrigin): void {
-    this.secrets.set(keyOf(given), null)
-    this.forges.delete(keyOf(given))
-    this.documents.delete(KIND, keyOf(given))
-    this.onChange(given)
-    this.tellChange(given)
+  remove({ login, ...origin }: NamedForgeAccount): void {
+    const all = this.stored().filter(known => isSameForge(known, origin))
+    const account = login ? all.find(known => known.login === login) : all[0]
+    if (account) {
+      this.secrets.set(recordOf(account), null)
+      this.documents.delete(KIND, recordOf(account))
+      this.forges.delete(`${keyOf(origin)} ${account.login}`)
+    }
+    this.onChange(origin)
+    this.tellChange(origin)
   }
 
-  async validate(given: ForgeOrigin): Promise<ForgeAccount> {
-    const origin = requireForge(given)
+  async validate({ login: name, ...given }: NamedForgeAccount): Promise<ForgeAccount> {
+    const origin = { ...requireForge(given), ...(name && { login: name }) }
     const { forge, account } = await this.requireConnection(origin)
     try {
       const { login, avatarUrl, scopes } = await forge.whoAmI()
@@ -295,7 +394,7 @@ export class ForgeAccounts {
     const { origin, login } = this.requireCheck(checkId)
     return this.check(origin, login, checkId)
   }
-  addChecked(checkId: string): void {
+  async addChecked(checkId: string): Promise<void> {
     const { origin, login, check } = this.requireCheck(checkId)
     if (check.status !== 'ok') throw new Error('This token was not accepted. Paste another one.')
     const viewer = {
@@ -304,7 +403,7 @@ export class ForgeAccounts {
       avatarUrl: check.avatarUrl,
       scopes: check.grantedScopes,
     }
-    this.add(origin, login, viewer, 'pat')
+    await this.add(origin, login, viewer, 'pat')
     this.checks.delete(checkId)
   }
   private requireCheck(checkId: string) {
@@ -319,7 +418,7 @@ export class ForgeAccounts {
 
   async githubStatus(): Promise<GitHubAuthStatus> {
     const own = this.stored().find(isDefaultForgeRef)
-    const hasToken = own && this.secrets.get(keyOf(DEFAULT_FORGE_REF)) !== null
+    const hasToken = own && this.secrets.get(recordOf(own)) !== null
     const cli = (await this.findCli()).find(known => isDefaultForgeRef(known.account))?.account
     const account = hasToken ? own : cli
     const scopes = account?.scopes ?? []

@@ -12,7 +12,7 @@ import { findPushTarget, type PushTarget } from '../../git/push-target.ts'
 import { remoteStop, whileStoppable } from '../../git/remote-stops.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
-import { type GitLogin, isRefused, withLogins } from '../../git/remote-logins.ts'
+import { type GitLogin, isPushUnnamed, withLogins } from '../../git/remote-logins.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024
@@ -148,7 +148,7 @@ export async function pushHead({
   const { root } = await requireRepository(cwd)
   await whileStoppable(branchPlace(cwd, branch), () =>
     publish(root, branch).catch(async (error: GitError) => {
-      if (!login || remoteStop.getStore()?.aborted || !isRefused(error)) throw error
+      if (!login || remoteStop.getStore()?.aborted || !isPushUnnamed(error)) throw error
       await withLogins([login], () => publish(root, branch))
     }),
   )

@@ -113,3 +113,34 @@ test.each([
   expect(heads('fork')).toEqual([`${mine}\trefs/heads/develop`, `${first}\trefs/heads/main`])
   expect(heads('original')).toEqual([`${first}\trefs/heads/main`])
 })
+
+test('checks out the last commit of a pull request that was replaced, or says what stands in the way', async () => {
+  const { cwd } = repo
+  const make = (name: string, text: string) => {
+    repo.git('switch', '-q', '--detach', 'main')
+    repo.write(name, text)
+    return repo.commit(text)
+  }
+  repo.write('notes', 'a\n')
+  repo.commit('first')
+  const [old, amended, last] = [make('file', 'old'), make('file', 'amended'), make('file', 'last')]
+  repo.git('switch', '-q', 'main')
+  const from = {
+    remote: 'origin',
+    address: '../origin',
+    mergeRef: 'refs/heads/fix',
+    push: 'upstream',
+  } as const
+  const checkOut = async (headSha: string) => {
+    const pull = { number: 7, headRef: 'fix', headSha, ...from }
+    return (await checkOutPull({ cwd, pull, from: repo.git('branch', '--show-current').trim() })).headSha
+  }
+  expect(await checkOut(old)).toBe(old)
+  repo.write('notes', 'mine\n')
+  expect(await checkOut(amended)).toBe(amended)
+  repo.write('file', 'mine')
+  await expect(checkOut(last)).rejects.toThrow(`at ${amended.slice(0, 8)}, not at the last commit of #7`)
+  repo.commit('my own')
+  await expect(checkOut(last)).rejects.toThrow("2 commits that the pull request doesn't have")
+  expect(repo.git('log', '-1', '--format=%s')).toBe('my own\n')
+})

@@ -7,8 +7,10 @@ import type {
   PullRequestSyncMode,
   PullRequestSyncOutcome,
 } from '@shared/pull-requests/checkouts.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { currentBranch, requireStill } from '../../git/current-branch.ts'
+import { requireRoomFor } from '../../git/merge-room.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
@@ -140,10 +142,40 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
 const move = async (path: string, sha: string, ...args: string[]) =>
   beginOperation(await requireRepository(path), args, sha, FILES)
 
-/** Moves a branch forward to the pull request's last commit, unless the branch has commits of its own. */
-async function fastForward(path: string, sha: string): Promise<void> {
-  const [localAhead, remoteAhead] = await countApart(path, 'HEAD', sha)
-  if (remoteAhead && !localAhead) await move(path, sha, 'merge', '--quiet', '--ff-only', sha)
+/** Matches the reflog message of a branch that was last set to a commit from elsewhere. */
+const CAME_FROM_PULL =
+  /^(branch: Created from (refs\/remotes\/\S+|[0-9a-f]{40,})|(merge [0-9a-f]{40,}|pull\b.*): Fast-forward|reset: moving to [0-9a-f]{40,})$/i
+/** Tells if a branch still is as it came from the pull request, without any commit of the person's own. */
+async function isAsItCame(root: string, branch: string): Promise<boolean> {
+  const log = ['log', '--walk-reflogs', '--max-count=1', '--format=%gs', `refs/heads/${branch}`, '--']
+  return CAME_FROM_PULL.test((await runGit(root, log)).trim())
+}
+/**
+ * Brings a checkout to the pull request's last commit. Commits that the contributor has replaced since are given up. If that isn't
+ * possible, says which commit is checked out and what stands in the way: the person would test and merge the old one.
+ */
+async function bringUpToDate(path: string, branch: string, { headSha, number }: PullBranch): Promise<void> {
+  const repository = await requireRepository(path)
+  const [localAhead, remoteAhead] = await countApart(path, 'HEAD', headSha)
+  if (!remoteAhead) return
+  const before = await requireCommit(path, 'HEAD')
+  try {
+    if (localAhead && !(await isAsItCame(path, branch)))
+      throw new GitError(
+        `it has ${pluralizeCount(localAhead, 'commit')} that the pull request doesn't have. Open the pull request to join both.`,
+      )
+    await requireRoomFor(repository, { before, tree: headSha, isAhead: true })
+    // `--keep` spares uncommitted changes.
+    const how = localAhead ? ['reset', '--quiet', '--keep'] : ['merge', '--quiet', '--ff-only']
+    await move(path, headSha, ...how, headSha)
+  } catch (error) {
+    const [here, there] = [before, headSha].map(sha => sha.slice(0, 8))
+    const { message, reason } = error as GitError
+    throw new GitError(
+      `${branch} is checked out at ${here}, not at the last commit of #${number} (${there}): ${message}`,
+      reason,
+    )
+  }
 }
 
 export interface CheckOutPull extends InPull {
@@ -159,7 +191,7 @@ export async function checkOutPull({
   await requireStill(root, from, `pull request #${pull.number} was not checked out`)
   const branch = await prepareBranch(root, pull)
   if ((await currentBranch(root)) !== branch) await switchTo(root, branch)
-  if (!(await readDirt(root)).trackedDirty) await fastForward(root, pull.headSha)
+  await bringUpToDate(root, branch, pull)
   return { branch, headSha: await requireCommit(root, 'HEAD') }
 }
 
@@ -181,7 +213,10 @@ export async function addPullWorktree({
   for (let n = 2; existsSync(path); n++) path = join(parent, `${name}-${n}`)
   await mkdir(parent, { recursive: true })
   await addWorktreeFolder(root, path, ['--quiet', '--', path, branch])
-  await fastForward(path, pull.headSha)
+  // The worktree's pane offers to update it, and tells what stands in the way then.
+  await bringUpToDate(path, branch, pull).catch((error: unknown) =>
+    console.error('[pull requests] a new worktree is behind:', error),
+  )
   return { path, branch }
 }
 

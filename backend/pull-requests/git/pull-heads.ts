@@ -5,6 +5,7 @@ import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { currentBranch } from '../../git/current-branch.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
+import { findSshHost } from '../../git/remote-address.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
 import { pullRefHere } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
@@ -13,6 +14,8 @@ export interface RepositoryRemotes {
   root: string
   /** `pushUrl` differs from `url` where the person fetches from the original and pushes to a fork. */
   remotes: { name: string; url: string; pushUrl: string }[]
+  /** For each address over SSH, the computer to which it leads. */
+  sshHosts: Record<string, string | null>
   /** The checked-out branch. Null when HEAD is detached. */
   branch: string | null
 }
@@ -28,7 +31,9 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
     const pushUrl = addresses.find(([, other, , way]) => other === name && way === 'push')?.[2]
     return way === 'fetch' ? { name: name!, url: url!, pushUrl: pushUrl ?? url! } : []
   })
-  return { root, remotes, branch }
+  const urls = [...new Set(remotes.flatMap(({ url, pushUrl }) => [url, pushUrl]))]
+  const hosts = await Promise.all(urls.map(async url => [url, await findSshHost(url)] as const))
+  return { root, remotes, branch, sshHosts: Object.fromEntries(hosts) }
 }
 
 export interface PullHead {

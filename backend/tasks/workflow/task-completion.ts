@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
 import { branchPlace } from '@shared/remote-places.ts'
-import { DEFAULT_AGENT_ID, slugify } from '@shared/agent-ids.ts'
+import { slugify } from '@shared/agent-ids.ts'
 import type {
   PostCompletionAction,
   PostCompletionResult,
@@ -20,7 +20,11 @@ import {
   statusOfRole,
 } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
-import { commitMessagePrompt, normalizeCommitMessage } from '../../git/commit-messages.ts'
+import {
+  commitMessagePrompt,
+  commitMessageTarget,
+  normalizeCommitMessage,
+} from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { putInStatus } from '../move-task.ts'
 import { linkPull } from '../task-pulls.ts'
@@ -439,15 +443,8 @@ export class TaskCompletion {
         throw new Error(`${describeShared(shared)} Commit them yourself among the project's changes.`)
     }
     await requireNoShared()
-    const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiProvider, defaultAiModel } =
-      this.appSettings()
-    const own = gitCommitMessageProvider?.trim()
-    const raw = await this.work.ask({
-      agentId: own || defaultAiProvider || DEFAULT_AGENT_ID,
-      model: (own ? gitCommitMessageModel : defaultAiModel) ?? null,
-      cwd,
-      prompt: commitMessagePrompt(digest),
-    })
+    const target = commitMessageTarget(this.appSettings(), task.projectId, cwd)
+    const raw = await this.work.ask({ ...target, prompt: commitMessagePrompt(digest) })
     const message = normalizeCommitMessage(readMessage(raw), this.trailerOf(task))
     // The agent may have needed minutes for the message, and the person may have gone on in these files.
     await requireNoShared()

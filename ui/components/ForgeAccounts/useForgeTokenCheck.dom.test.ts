@@ -54,24 +54,6 @@ test('a pasted token is checked at once, not kept in the page, and added after a
   expect(close).toHaveBeenCalledWith(true)
 })
 
-test('another account replaces the connected one only after a question', async () => {
-  const { state } = await import('@/store/app/state.ts')
-  const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
-  const questions: string[] = []
-  setConfirmationPresenter(async ({ title }) => questions.push(title) > 1)
-  state.forgeAccounts.list = [{ ...ORIGIN, login: 'bob', source: 'pat' }] as typeof state.forgeAccounts.list
-  forges.checkForgeAccount.mockResolvedValue(checked('a'))
-  forges.addCheckedForgeAccount.mockResolvedValue({ ok: true, value: null })
-  await form.pasteValue('secret')
-  await nextTick()
-  await flow.primary.value!.run()
-  expect(forges.addCheckedForgeAccount).not.toHaveBeenCalled()
-  await flow.primary.value!.run()
-  expect(forges.addCheckedForgeAccount).toHaveBeenCalledOnce()
-  expect(questions).toEqual(Array(2).fill('Replace bob at GitLab?'))
-  state.forgeAccounts.list = null
-})
-
 test('an answer is dropped if the token was edited meanwhile', async () => {
   let answer: (value: unknown) => void = () => {}
   forges.checkForgeAccount.mockReturnValue(new Promise(resolve => (answer = resolve)))

@@ -4,7 +4,6 @@ import { forgeCheckMessage } from '@/model/forges/check-texts.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { ForgeAccountCallResult } from '@/store/forges/forge-account-checks.ts'
 import { useForges } from '@/store/forges/forges-area.ts'
-import { mayReplaceAccount } from '@/store/forges/replace-account.ts'
 import { useAccountAddFlow } from './account-add-flow.ts'
 
 export interface ForgeTokenCheck {
@@ -90,7 +89,6 @@ export function useForgeTokenCheck(origin: ForgeOrigin): ForgeTokenCheck {
     const check = flow.check.value
     if (isBusy() || !canAdd.value || !check) return
     const own = turn
-    if (!(await mayReplaceAccount(origin, check.login)) || isBusy() || own !== turn) return
     saving.value = true
     try {
       const result = await forges.addCheckedForgeAccount(check.checkId)

@@ -6,6 +6,7 @@ import { formatClockTime } from '../app/texts/formats.ts'
 /** Problems with a forge in order of priority, because a view explains only the first one. */
 export const FORGE_AVAILABILITY_PROBLEMS = [
   'signedOut',
+  'undecided',
   'unauthorized',
   'offline',
   'failed',
@@ -105,6 +106,8 @@ export function buildForgeAccessNotice(input: ForgeAccessInput): ForgeAccessNoti
   switch (kind) {
     case 'signedOut':
       return muted(`Not connected to ${name}`, undefined, 'connect', 'Connect')
+    case 'undecided':
+      return muted(`Which ${name} account?`, message, 'connect', 'Choose')
     case 'unauthorized':
       return muted(
         `${name} rejected the stored token`,

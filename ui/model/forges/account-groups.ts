@@ -20,13 +20,16 @@ export interface ForgeAccountGroup {
 const FIRST = ['github', 'gitlab', 'forgejo']
 const rankOf = (forge: string) => (FIRST.includes(forge) ? FIRST.indexOf(forge) : FIRST.length)
 
-/** Groups the accounts by kind of forge. github.com is left out, because it has its own card. */
+/**
+ * Groups the accounts by kind of forge. github.com has its own card, so its accounts are listed only if there are several, to choose
+ * their projects.
+ */
 export function groupForgeAccounts(
   accounts: readonly ForgeAccount[],
   repos: readonly ForgeFields[],
 ): ForgeAccountGroup[] {
   const entries: ForgeAccountEntry[] = accounts
-    .filter(account => !isDefaultForgeRef(account))
+    .filter(account => !isDefaultForgeRef(account) || account.projectIds)
     .map(account => ({ origin: resolveForgeRef(account), account }))
   for (const repo of repos)
     if (!isDefaultForgeRef(repo) && !entries.some(({ origin }) => isSameForge(origin, repo)))

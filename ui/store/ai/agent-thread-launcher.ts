@@ -1,3 +1,4 @@
+import { defaultAgentIn } from '@shared/agent-ids.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
@@ -41,12 +42,12 @@ async function launch(
   // Without the mentions of agents, the prompt may be empty, so there is no task.
   if (!text.trim()) throw new Error('Enter a message')
   const { state } = store
-  const provider = agent.runtime || state.settings.defaultAiProvider
+  const project = store.getProjectForCwd(cwd)
+  const provider = agent.runtime || defaultAgentIn(state.settings, project?.id)
   if (!provider) throw new Error('Choose an AI agent in Settings')
   const displaySegments = (options.displaySegments ?? []).filter(segment => !names(segment, agent))
   const contexts = await withMentionedThreads(options.contexts ?? [], displaySegments)
 
-  const project = store.getProjectForCwd(cwd)
   const { agentConfigOptions, settings } = state
   const session = createAiSession(provider, project?.path ?? cwd, 'New thread', createThreadId(), {
     projectRootPath: project?.path ?? null,

@@ -1,6 +1,7 @@
+import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
-import type { ComposerDraft } from '@shared/ai/session-records.ts'
+import type { AiSession, ComposerDraft } from '@shared/ai/session-records.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -16,6 +17,7 @@ import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 export interface AiPaneLastSettings {
+  /** The agent without an account. That comes from the project, which may belong to another client. */
   provider?: string
   model?: string | null
   effort?: string | null
@@ -91,7 +93,10 @@ export function storeSentContexts(contexts: readonly PaneContext[]): void {
 
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
-  return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null
+  if (!isPlainRecord(stored)) return null
+  const { provider } = stored
+  const agent = typeof provider === 'string' && { provider: baseAgentId(provider) }
+  return { ...stored, ...agent, model: normalizeModelId(stored.model) }
 }
 export function preferredAgent({
   defaultAiProvider,
@@ -107,7 +112,7 @@ export function usualModel(
   provider: string,
 ): string | null {
   const last = loadAiPaneLastSettings()
-  if (last?.provider === provider) return last.model ?? null
+  if (last?.provider === baseAgentId(provider)) return last.model ?? null
   return provider === defaultAiProvider ? normalizeModelId(defaultAiModel) : null
 }
 export function usualPermissionMode(
@@ -155,18 +160,25 @@ export function loadListedAgents(): AgentInfo[] {
 export const saveListedAgents = (agents: readonly AgentInfo[]): void =>
   write(AGENTS, agents.filter(isAgentAvailable))
 
-export type PromptHistoryKind = 'aiPane' | 'appAiPrompt'
-const historyKey = (kind: PromptHistoryKind) => `velmora:${kind}${kind === 'aiPane' ? 'Prompt' : ''}History`
-
-export function loadPromptHistory(kind: PromptHistoryKind): string[] {
-  const stored = read(historyKey(kind))
-  if (!Array.isArray(stored)) return []
-  return stored.filter(entry => typeof entry === 'string' && entry !== '').slice(-MAX_PROMPTS) as string[]
+const HISTORY = 'velmora:aiPanePromptHistories'
+const MAX_PROJECTS = 50
+function loadHistories(): Record<string, string[]> {
+  const stored = read(HISTORY)
+  const isTexts = (list: unknown) => Array.isArray(list) && list.every(text => typeof text === 'string')
+  const entries = Object.entries(isPlainRecord(stored) ? stored : {}).filter(([, list]) => isTexts(list))
+  return Object.fromEntries(entries) as Record<string, string[]>
 }
-export function pushPromptHistory(kind: PromptHistoryKind, text: string): string[] {
-  const history = loadPromptHistory(kind)
+type InProject = Pick<AiSession, 'cwd' | 'projectRootPath'>
+/** Loads the prompts that were sent in a project. Those of others may be about another client's work. */
+export const loadPromptHistory = ({ cwd, projectRootPath }: InProject): string[] =>
+  loadHistories()[projectRootPath ?? cwd] ?? []
+export function pushPromptHistory(place: InProject, text: string): string[] {
+  const history = loadPromptHistory(place)
   if (!text || history.at(-1) === text) return history
   const next = [...history, text].slice(-MAX_PROMPTS)
-  write(historyKey(kind), next)
+  const root = place.projectRootPath ?? place.cwd
+  const { [root]: _, ...others } = loadHistories()
+  // The projects used last stand at the end.
+  write(HISTORY, Object.fromEntries([...Object.entries(others), [root, next]].slice(-MAX_PROJECTS)))
   return next
 }

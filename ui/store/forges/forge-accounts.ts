@@ -1,6 +1,11 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { resolveForgeRef } from '@shared/forge-refs.ts'
-import type { ForgeAccount, ForgeOrigin, ForgeTokenHint } from '@shared/pull-requests/forge-accounts.ts'
+import type {
+  ForgeAccount,
+  ForgeOrigin,
+  ForgeTokenHint,
+  NamedForgeAccount,
+} from '@shared/pull-requests/forge-accounts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
@@ -15,9 +20,10 @@ export interface ForgeAccountsStore {
   /** Loads the accounts. Resolves with null on failure. Concurrent calls share one request. */
   loadForgeAccounts: () => Promise<ForgeAccount[] | null>
   applyForgeAccounts: (accounts: ForgeAccount[]) => void
-  removeForgeAccount: (origin: ForgeOrigin) => Promise<boolean>
+  removeForgeAccount: (account: NamedForgeAccount) => Promise<boolean>
+  setForgeAccountProjects: (account: ForgeAccount, projectIds: string[]) => Promise<void>
   /** Asks the forge whether the account's token is still valid. Resolves with null on failure. */
-  validateForgeAccount: (origin: ForgeOrigin) => Promise<ForgeAccount | null>
+  validateForgeAccount: (account: NamedForgeAccount) => Promise<ForgeAccount | null>
   loadForgeTokenHint: (origin: ForgeOrigin) => Promise<ForgeTokenHint | null>
 }
 
@@ -55,10 +61,10 @@ export function createForgeAccountsStore(state: AppState): ForgeAccountsStore {
   return {
     applyForgeAccounts,
     loadForgeAccounts: () => (hasBackend() ? calls.share('', load) : Promise.resolve(null)),
-    async removeForgeAccount(ref) {
+    async removeForgeAccount({ login, ...ref }) {
       const origin = resolveForgeRef(ref)
       try {
-        await invokeBackend('remove_forge_account', origin)
+        await invokeBackend('remove_forge_account', { ...origin, ...(login && { login }) })
         forgetForgePullRequests(state, origin)
         return true
       } catch (error) {
@@ -66,9 +72,17 @@ export function createForgeAccountsStore(state: AppState): ForgeAccountsStore {
         return false
       }
     },
-    async validateForgeAccount({ forge, instance }) {
+    async setForgeAccountProjects({ forge, instance, login }, projectIds) {
       try {
-        return await invokeBackend('validate_forge_account', { forge, instance })
+        await invokeBackend('set_forge_account_projects', { forge, instance, login, projectIds })
+        forgetForgePullRequests(state, { forge, instance })
+      } catch (error) {
+        recordError(state, SOURCE, error)
+      }
+    },
+    async validateForgeAccount({ forge, instance, login }) {
+      try {
+        return await invokeBackend('validate_forge_account', { forge, instance, ...(login && { login }) })
       } catch (error) {
         recordError(state, SOURCE, error)
         return null

@@ -6,7 +6,6 @@ import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { forgetForgePullRequests } from '../pull-requests/forget.ts'
-import { mayReplaceAccount } from './replace-account.ts'
 import { openForgePage } from './open-forge-page.ts'
 
 const USUAL_INTERVAL_S = 5
@@ -103,7 +102,7 @@ export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => 
     applyGitHubAuthStatus,
     cancelGitHubDeviceFlowPoll,
     async startGitHubDeviceFlow({ openVerificationPage = true } = {}) {
-      if (!hasBackend() || !(await mayReplaceAccount(DEFAULT_FORGE_REF, null))) return false
+      if (!hasBackend()) return false
       cancelGitHubDeviceFlowPoll()
       const flow = flows
       try {

@@ -24,6 +24,7 @@ import {
   readLabelEvent,
   readMergeMethods,
   readNote,
+  readPipeline,
   readSummary,
   readThread,
 } from './read-records.ts'
@@ -560,7 +561,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       const of = `${projectPath(pipeline?.project_id ?? repo)}/repository/commits/${pipeline?.sha ?? sha}`
       const path = `${of}/statuses?per_page=${PAGE}`
       try {
-        return (await http.askPages<StatusRecord>(path, 300)).map(readCheck)
+        return readPipeline(await http.askPages<StatusRecord>(path, 300), pipeline?.id).map(readCheck)
       } catch (error) {
         if ((error as ForgeError).kind === 'notFound') return null
         throw error

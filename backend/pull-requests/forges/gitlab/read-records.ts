@@ -204,6 +204,18 @@ const CONCLUSIONS: Record<string, CheckConclusion> = {
   skipped: 'skipped',
   manual: 'neutral',
 }
+/**
+ * Returns the results of one pipeline. GitLab lists those of all that ever ran for a commit, so a failure would stay after a newer
+ * pipeline has passed. Without `pipeline`, the newest counts. Older servers don't tell to which one a result belongs: there, the
+ * newest result of each job counts.
+ */
+export function readPipeline(records: readonly StatusRecord[], pipeline?: number): StatusRecord[] {
+  const idOf = ({ pipeline_id: id = 0 }: StatusRecord) => id
+  const newest = Math.max(...records.map(idOf))
+  const wanted = records.some(record => idOf(record) === pipeline) ? pipeline : newest
+  const own = records.filter(record => idOf(record) === wanted).toSorted((a, b) => a.id - b.id)
+  return [...new Map(own.map(record => [record.name, record])).values()]
+}
 export function readCheck(record: StatusRecord): CheckRun {
   const conclusion = CONCLUSIONS[record.status] ?? null
   const isRunning = record.status === 'running'

@@ -61,7 +61,7 @@ export interface RequestRecord {
   merge_when_pipeline_succeeds?: boolean
   diff_refs?: { base_sha: string; head_sha: string; start_sha: string } | null
   force_remove_source_branch?: boolean | null
-  head_pipeline?: { status?: string; project_id?: number; sha?: string } | null
+  head_pipeline?: { id?: number; status?: string; project_id?: number; sha?: string } | null
   user?: { can_merge?: boolean }
 }
 export interface PositionRecord {
@@ -89,6 +89,8 @@ export interface DiscussionRecord {
 }
 export interface StatusRecord {
   id: number
+  /** Missing at older servers. */
+  pipeline_id?: number
   name: string
   status: string
   allow_failure?: boolean

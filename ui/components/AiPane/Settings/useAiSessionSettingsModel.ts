@@ -4,6 +4,7 @@ import { AI_MODES, type AiMode, DEFAULT_AI_MODE, nextAiMode } from '@shared/ai-m
 import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
+import { workingModel } from '@/model/ai/models/models.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { announce } from '@/platform/announcer.ts'
@@ -44,9 +45,11 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
     set: mode => update({ mode: isOmp() ? DEFAULT_AI_MODE : mode }),
   })
 
+  const working = computed(() => workingModel(session.value?.model, sessionConfigOptions.value))
+
   return {
     sessionProvider: computed(() => session.value?.provider ?? DEFAULT_AGENT_ID),
-    sessionModel: computed(() => session.value?.model ?? null),
+    sessionModel: computed(() => working.value.model),
     sessionEffort: computed({
       get: () => session.value?.effort ?? null,
       set: effort => update({ effort }),

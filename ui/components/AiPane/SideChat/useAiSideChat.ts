@@ -1,3 +1,4 @@
+import { defaultAgentIn } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
@@ -55,7 +56,11 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
   /** Creates the thread. The agent itself is only started by the first prompt. */
   async function create({ cwd, label, link, projectRootPath, threadPrefix = '' }: SideChatSubject) {
     const { settings } = store.state
-    const { provider } = store.getPreferredAiPaneAgent()
+    const preferred = store.getPreferredAiPaneAgent()
+    const project = store.getProjectForCwd(projectRootPath ?? cwd)
+    const provider = preferred.followsDefaultProvider
+      ? defaultAgentIn(settings, project?.id)
+      : preferred.provider
     const created = threadPrefix + createThreadId()
     const session = createAiSession(provider, cwd, label, created, {
       model: usualModel(settings, provider),

@@ -1,6 +1,7 @@
 import {
   type AgentConfigOption,
   type AgentSelectOption,
+  findListedModel,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
 
@@ -13,6 +14,20 @@ export function selectOptionsOf(configOptions: ConfigOptions, category: string):
 }
 export function modelSelectOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return selectOptionsOf(configOptions, 'model')
+}
+
+/**
+ * The model that works in a thread. After an update, an agent may no longer list the chosen one, and goes on with another. `gone`
+ * is then the name of the chosen one.
+ */
+export function workingModel(
+  model: string | null | undefined,
+  configOptions: ConfigOptions,
+): { model: string | null; gone: string | null } {
+  const option = configOptions?.find(({ category }) => category === 'model')
+  if (!model || !listSelectOptions(option).length) return { model: model ?? null, gone: null }
+  const listed = findListedModel(option, model)
+  return listed ? { model: listed.value, gone: null } : { model: String(option!.currentValue), gone: model }
 }
 
 /** Whether the model has an extended context. The default model (`null`) can't be looked up and counts as having one. */

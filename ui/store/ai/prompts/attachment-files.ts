@@ -8,7 +8,7 @@ import {
   mimeTypeForName,
   mimeTypeOf,
   pastedFileName,
-} from '@/model/ai/prompt/attachments.ts'
+} from '@/model/ai/prompt/attachment-kinds.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export function readFileAsBase64(file: File): Promise<string> {

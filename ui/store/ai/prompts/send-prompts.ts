@@ -64,8 +64,7 @@ function submissionOf(
   }
 }
 function recordHistory(session: PageAiSession, text: string): void {
-  const kind = session.purpose === 'appAiPrompt' ? 'appAiPrompt' : 'aiPane'
-  session.promptHistory = pushPromptHistory(kind, text)
+  session.promptHistory = pushPromptHistory(session, text)
 }
 
 export function createSendPrompts(context: AiContext): SendPrompts {

@@ -95,7 +95,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       projectRootPath: options.projectRootPath ?? null,
       target: options.target ?? last?.target ?? 'local',
     })
-    return { ...session, promptHistory: loadPromptHistory('aiPane'), recovering: !options.skipRecovery }
+    return { ...session, promptHistory: loadPromptHistory(session), recovering: !options.skipRecovery }
   }
 
   async function end(key: string, command: 'close_ai_session_thread' | 'detach_ai_session_thread') {

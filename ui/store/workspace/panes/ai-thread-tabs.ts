@@ -1,5 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
+import { defaultAgentIn } from '@shared/agent-ids.ts'
 import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -183,12 +184,16 @@ export function createAiThreadTabs(
   /** Returns the fields of a new thread in the pane. If the pane follows the settings, the thread gets the default agent. */
   function freshFields(binding: AiBinding) {
     const { followsDefaultProvider, provider } = binding
-    const { defaultAiModel, defaultAiProvider } = state.settings
+    const { defaultAiModel } = state.settings
     // The label is set again, because it may still be the title of the previous thread.
     const label = `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}`
     const own = { ...leaveGoneWorktree(binding), label }
     return followsDefaultProvider
-      ? { ...own, provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
+      ? {
+          ...own,
+          provider: defaultAgentIn(state.settings, getProjectForBinding(binding)?.id),
+          model: normalizeModelId(defaultAiModel),
+        }
       : { ...own, provider }
   }
   function isElsewhere(former: PaneBinding | null, next: AiBinding, isFresh: boolean): boolean {

@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { attachmentBlock, storeAttachments } from './attachments.ts'
+import { attachmentBlocks } from './attachment-blocks.ts'
+import { storeAttachments } from './store-attachments.ts'
 
 let folder: string
 beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'orvo-attachments-'))))
@@ -17,8 +19,19 @@ test.each([
   const path = join(folder, 'notes.txt')
   writeFileSync(path, bytes)
   const file = { kind: 'file', name: 'notes.txt', mimeType: 'text/plain', size: bytes.length } as const
-  const block = await attachmentBlock({ ...file, path, dataBase64: null }, { embeddedContext })
-  expect(block).toMatchObject(expected)
+  const blocks = await attachmentBlocks({ ...file, path, dataBase64: null }, { embeddedContext })
+  expect(blocks).toMatchObject([expected])
+  expect(JSON.stringify(blocks)).toContain(pathToFileURL(path).href)
+})
+
+test('a picture reaches the agent with its name and path', async () => {
+  const path = join(folder, 'a1b2.png')
+  writeFileSync(path, 'pixels')
+  const file = { kind: 'image', name: 'logo.png', mimeType: 'image/png', size: 6, dataBase64: null } as const
+  expect(await attachmentBlocks({ ...file, path }, { image: true })).toMatchObject([
+    { text: `The next picture is logo.png, stored at ${path}` },
+    { type: 'image', data: Buffer.from('pixels').toString('base64') },
+  ])
 })
 
 test('a file that waits in a prompt is sent through a link only if the link was there before', async () => {
@@ -29,8 +42,8 @@ test('a file that waits in a prompt is sent through a link only if the link was 
   const store = () => storeAttachments(folder, [{ ...file, path: join(notes, 'key') }])[0]!
   const before = store()
   symlinkSync(folder, notes)
-  await expect(attachmentBlock(before, { embeddedContext: true })).rejects.toThrow('A link in')
-  expect(await attachmentBlock(store(), { embeddedContext: true })).toMatchObject({
-    resource: { text: 'secret' },
-  })
+  await expect(attachmentBlocks(before, { embeddedContext: true })).rejects.toThrow('A link in')
+  expect(await attachmentBlocks(store(), { embeddedContext: true })).toMatchObject([
+    { resource: { text: 'secret' } },
+  ])
 })
