@@ -152,6 +152,8 @@ export interface AddWorktree {
   parent: string
   /** Name for the worktree's folder and branch. If it is taken, a number is appended. */
   name: string
+  /** Names that count as taken although no worktree has them now, because records still mention their former worktrees. */
+  taken?: readonly string[]
   /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
   /** Commit at which the new branch starts instead, if the start branch lacks a merge that is only at its remote. */
@@ -192,6 +194,7 @@ export async function addWorktree({
   cwd,
   parent,
   name,
+  taken: remembered = [],
   start,
   commit: newer,
   existing = '',
@@ -218,7 +221,9 @@ export async function addWorktree({
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   let free = name
-  for (let n = 2; taken.has(OWN_BRANCHES + free) || existsSync(join(parent, free)); n++) free = `${name}-${n}`
+  const isTaken = () =>
+    taken.has(OWN_BRANCHES + free) || remembered.includes(free) || existsSync(join(parent, free))
+  for (let n = 2; isTaken(); n++) free = `${name}-${n}`
   const path = join(parent, free)
   const branch = known ?? OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })
