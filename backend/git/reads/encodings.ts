@@ -21,11 +21,11 @@ export const UTF_8: Encoding = {
 const USUAL = 'windows-1252'
 
 /** Encodings to tell apart. Others, such as those of old terminals, are so rare that they would only cause mistakes. */
-const KNOWN = [
-  ...['0', '1', '2', '3', '4', '5', '6', '7', '8'].map(last => `Windows-125${last}`),
-  ...['ISO-8859-2', 'ISO-8859-5', 'ISO-8859-7', 'KOI8-R', 'KOI8-U', 'IBM866', 'TIS-620'],
-  ...['CP932', 'EUC-JP', 'GB18030', 'Big5', 'CP949'],
-]
+const KNOWN =
+  `Windows-1250 Windows-1251 Windows-1252 Windows-1253 Windows-1254 Windows-1255 Windows-1256 Windows-1257
+  Windows-1258 ISO-8859-2 ISO-8859-5 ISO-8859-7 KOI8-R KOI8-U IBM866 TIS-620 CP932 EUC-JP GB18030 Big5 CP949`.split(
+    /\s+/,
+  )
 /** Below this, the detection only guesses. */
 const LEAST_CONFIDENCE = 0.012
 /** Number of bytes from which the encoding is detected. More would take long and tell nothing new. */
