@@ -13,6 +13,7 @@ import { findCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findCheckout, keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
+import { readGitStatus } from './worktree-changes.ts'
 
 export interface Worktree {
   path: string
@@ -67,10 +68,8 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   })
 }
 
-export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
-  // `--untracked-files` is given, because the person's settings may hide such files.
-  return (await runGit(cwd, ['status', '--porcelain', '-z', '--untracked-files=normal'])) !== ''
-}
+export const isDirty = async ({ cwd }: { cwd: string }): Promise<boolean> =>
+  (await readGitStatus({ root: cwd }, 'normal')).entries.length > 0
 
 /** Returns the path of the project's folder within its repository. Empty when the project is the whole repository. */
 export async function readPrefix(cwd: string): Promise<string> {
