@@ -72,6 +72,8 @@ export default [
       'better-sqlite3',
       '@lydell/node-pty',
       '@pydantic/genai-prices',
+      'jschardet',
+      'iconv-lite',
       'quickjs-emscripten-core',
       '@jitl/quickjs-wasmfile-release-sync',
       'undici',

@@ -50,12 +50,6 @@ export function slugify(name: string): string {
     .replace(/-+/g, '-')
     .replace(/^-|-$/g, '')
 }
-/** Makes a short id of a name: at most `max` characters, and if possible without a cut word at the end. */
-export function shortSlug(name: string, max: number): string {
-  const slug = slugify(name)
-  const end = slug.length > max ? slug.lastIndexOf('-', max) : max
-  return slug.slice(0, end > 0 ? end : max)
-}
 export function buildAgentProfileId(base: string, name: string): string | null {
   const slug = slugify(name)
   return base && !base.includes('#') && isValidAgentProfileSlug(slug) ? `${base}#${slug}` : null

@@ -57,7 +57,7 @@ export interface PageDownload {
 /** A key event that the embedded page didn't handle. */
 export type GuestKeys = Pick<
   KeyboardEvent,
-  'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
+  'key' | 'code' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
 >
 
 export interface ElementTarget {

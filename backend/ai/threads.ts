@@ -31,6 +31,7 @@ import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
 import { DISK_IS_FULL } from '../disk-space/free-space.ts'
 import { LinkedWorktrees, type NewWorktree, whenStaying } from '../git/worktrees/linked-worktrees.ts'
+import { forgetHome, settleIn } from '../git/worktrees/worktree-identity.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -400,7 +401,11 @@ export class Threads {
     const root = projectRootPath ?? cwd
     const place = { cwd, projectRootPath, target }
     if (cwd === root) return target === 'local' ? place : this.makeWorktree({ cwd, threadId, allowLowDisk })
-    if (!isAnswering(cwd) || !findWorktreeLoss(cwd)) return place
+    // A pull request's checkout is found by its path, and the page sends the chat there.
+    const isOfPull = link?.kind === 'pullRequestChat'
+    const findLoss = () =>
+      isOfPull ? findWorktreeLoss(cwd) : this.worktrees.findLoss({ id: threadId, folder: cwd })
+    if (!isAnswering(cwd) || !findLoss()) return place
     // An automation's folder is part of its definition, so a missing one isn't replaced.
     if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
     const before = this.renewing.get(cwd)
@@ -422,7 +427,7 @@ export class Threads {
     allowLowDisk: boolean,
   ): Promise<ThreadPlace> {
     await this.leaveFolder(place.cwd, threadId)
-    if (await this.worktrees.restore(root, place.cwd)) return place
+    if (await this.worktrees.restore(root, { id: threadId, folder: place.cwd })) return place
     const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string, place.cwd))
     if (ofTask) return { ...ofTask, target: ofTask.cwd === root ? 'local' : 'newWorktree' }
     return this.makeWorktree({ cwd: root, threadId, inPlaceOf: place.cwd, allowLowDisk })
@@ -436,6 +441,7 @@ export class Threads {
       threadTitle: view && details && threadTitle(view, details),
       nameHint: null,
     })
+    settleIn(this.backend.database.documents, { id: request.threadId, folder }, !!request.inPlaceOf)
     this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
@@ -549,6 +555,7 @@ export class Threads {
     thread?.record.drop()
     this.open.delete(id)
     this.store.delete(id)
+    forgetHome(this.backend.database.documents, id)
     this.backend.emit('ai-thread-summary:removed', { threadId: id })
   }
 

@@ -255,6 +255,46 @@ test.each([
   expect(readFileSync(join(cwd, 'file'), 'latin1')).toBe(merged)
 })
 
+const encoded = (hex: string) => Buffer.from(hex.replaceAll(' ', ''), 'hex')
+test.each([
+  // "Корзина", "Товар", "Цена" and "Итог"
+  ['windows-1251', 'ca ee f0 e7 e8 ed e0', 'd2 ee e2 e0 f0', 'd6 e5 ed e0', 'Корзина', 'Итог', 'c8 f2 ee e3'],
+  // "カートの中身", "商品", "価格" and "合計"
+  [
+    'Shift_JIS',
+    '83 4a 81 5b 83 67 82 cc 92 86 90 67',
+    '8f a4 95 69',
+    '89 bf 8a 69',
+    'カートの中身',
+    '合計',
+    '8d 87 8c 76',
+  ],
+])(
+  'a file in %s stays in it when its conflict is edited',
+  async (_, title, ours, theirs, read, typed, written) => {
+    const write = (...lines: (Buffer | string)[]) =>
+      repo.write('file', Buffer.concat(lines.flatMap(line => [Buffer.from(line), Buffer.from('\n')])))
+    write(encoded(title), 'one')
+    repo.commit('base')
+    repo.git('checkout', '-q', '-b', 'other')
+    write(encoded(title), encoded(theirs))
+    repo.commit('theirs')
+    repo.git('checkout', '-q', 'main')
+    write(encoded(title), encoded(ours))
+    repo.commit('ours')
+    await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+    const { worktreeText } = (await gitChanges.readConflictFile({ cwd, path: 'file' }))!
+    expect(worktreeText).toContain(`${read}\n<<<<<<<`)
+    const content = `${worktreeText!.replace(/^(<{7}|={7}|>{7}).*\n/gm, '')}${typed}\n`
+    const resolve = (text: string) =>
+      gitChanges.resolveConflictFile({ cwd, path: 'file', resolution: { kind: 'manual', content: text } })
+    await expect(resolve(`${content}🛒\n`)).rejects.toThrow('has no “🛒”')
+    await resolve(content)
+    const lines = [title, ours, theirs, written].map(hex => `${encoded(hex).toString('latin1')}\n`)
+    expect(readFileSync(join(cwd, 'file'), 'latin1')).toBe(lines.join(''))
+  },
+)
+
 test('a rebase is refused when it would drop a merge with manually resolved conflicts', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

@@ -1,14 +1,16 @@
+import { isUtf8 } from 'node:buffer'
 import { lstat, readlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { readPlainFile } from '../read-plain-file.ts'
-import { decodeText, MAX_TEXT } from './reads/file-texts.ts'
+import { MAX_TEXT } from './reads/file-texts.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { exactPath, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
-import { decodeBytes, encodeLike, withLineEnds } from './reads/text-form.ts'
+import { decodeVersion, findDiskEncoding, findEncoding, UTF_8 } from './reads/encodings.ts'
+import { encodeEdited, withLineEnds } from './reads/text-form.ts'
 import { withSubmodules } from './submodules.ts'
-import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
+import { isBinary, readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 
 interface OneFile {
   cwd: string
@@ -52,6 +54,17 @@ async function isEdited(root: string, path: string, stages: Iterable<string>): P
       return false
   return true
 }
+/** Reads the common, our and their version of a file, and the one on disk, and finds the encoding of those that aren't in UTF-8. */
+async function readVersions(root: string, path: string) {
+  const versions = await Promise.all([
+    readStage(root, path, 1),
+    readStage(root, path, 2),
+    readStage(root, path, 3),
+    readOnDisk(join(root, path)),
+  ])
+  const texts = versions.flatMap(bytes => (bytes === 'tooLong' || !bytes || isBinary(bytes) ? [] : [bytes]))
+  return { versions, encoding: await findEncoding(texts, { cwd: root, path }) }
+}
 const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n')
 
 /**
@@ -62,15 +75,11 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
   const entry = await findConflict(root, path)
   if (!entry) return null
   const stages = await listVersions(root, path)
-  const [base, ours, theirs, worktree] = await Promise.all([
-    readStage(root, path, 1),
-    readStage(root, path, 2),
-    readStage(root, path, 3),
-    readOnDisk(join(root, path)),
-  ])
-  const versions = [base, ours, theirs, worktree]
+  const { encoding, versions } = await readVersions(root, path)
   // When the file on disk is too long, no version is shown: a person could take one side for the whole file.
-  const texts = versions.map(bytes => (bytes === 'tooLong' ? null : bytes && decodeText(bytes)))
+  const texts = versions.map(bytes =>
+    bytes === null || bytes === 'tooLong' || isBinary(bytes) ? null : decodeVersion(encoding, bytes),
+  )
   const binary =
     [...stages.values()].some(isSubmodule) || versions.some((bytes, i) => bytes !== null && texts[i] === null)
   const [baseText, oursText, theirsText, worktreeText] = texts.map(text =>
@@ -128,14 +137,10 @@ function withPlainMarkers(text: string, ours: string | null, theirs: string | nu
 }
 
 /** Finds out if the resolved text equals one whole side. That side is then checked out from git, which keeps its line ends. */
-async function findSide(root: string, path: string, content: string): Promise<'ours' | 'theirs' | null> {
-  const [ours, theirs] = await Promise.all([readStage(root, path, 2), readStage(root, path, 3)])
-  const isSame = (version: Buffer | null) => {
-    const text = version && decodeText(version)
-    return typeof text === 'string' && withLineFeeds(text) === withLineFeeds(content)
-  }
-  if (isSame(ours)) return 'ours'
-  return isSame(theirs) ? 'theirs' : null
+function findSide(now: GitConflictFile, content: string): 'ours' | 'theirs' | null {
+  const text = withLineFeeds(content)
+  if (text === now.oursText) return 'ours'
+  return text === now.theirsText ? 'theirs' : null
 }
 
 /**
@@ -171,13 +176,15 @@ export async function resolveConflictFile(
   const file = join(root, path)
   // The conflicted path may be a symbolic link, and writing to it would change the link's target.
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
-  const side = resolution.kind === 'side' ? resolution.side : await findSide(root, path, resolution.content)
+  const side = resolution.kind === 'side' ? resolution.side : findSide(now, resolution.content)
   if (resolution.kind === 'manual' && !side) {
-    const there = await readOnDisk(file)
+    const { encoding, versions } = await readVersions(root, path)
+    const there = versions[3]
     if (there === 'tooLong') throw new GitError(`${path} is too long to be edited here.`)
     const before = there ?? Buffer.alloc(0)
-    const text = withLineEnds(resolution.content, decodeBytes(before))
-    await writeFile(file, encodeLike(before, text))
+    const own = (await findDiskEncoding({ cwd: root, path })) ?? (isUtf8(before) ? UTF_8 : encoding)
+    const text = withLineEnds(resolution.content, own.decode(before))
+    await writeFile(file, encodeEdited(before, own, text))
   } else {
     const version = await readStage(root, path, side === 'ours' ? 2 : 3)
     if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])

@@ -1,6 +1,6 @@
 import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { splitLines } from '@shared/line-diff.ts'
-import { decodeText, parseWholePatch, readWholePatch } from './reads/file-texts.ts'
+import { decodeWholePatch, parseWholePatch, readWholePatch } from './reads/file-texts.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
@@ -69,7 +69,7 @@ export interface ChangeHunk {
 export async function toggleHunk({ cwd, path, staged, hunk }: ChangeHunk): Promise<GitWorktreeSnapshot> {
   const { root } = await requireRepository(cwd)
   const bytes = await readWholePatch(root, path, staged)
-  const shown = parseWholePatch(decodeText(bytes) ?? '')
+  const shown = await decodeWholePatch(bytes, { cwd: root, path })
   const exact = parseWholePatch(bytes.toString(BYTES))
   if (!exact?.hasLines || exact.oldText === null || exact.newText === null)
     throw new GitError('This file can only be staged as a whole.')

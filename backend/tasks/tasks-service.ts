@@ -230,7 +230,11 @@ export function createTasksService(
           change(taskId, edit => setRelations(edit, taskId, relations)),
         find_task_starts: ({ taskId, change: idea }) =>
           findTaskStarts(records, taskId, idea, task => engine.whenStarts(task)),
-        set_task_env: ({ taskId, envId }) => setEnv(taskId, envId),
+        set_task_env({ taskId, envId }) {
+          const task = setEnv(taskId, envId)
+          if (envId?.startsWith(WORKTREE)) places.settle(task, envId.slice(WORKTREE.length))
+          return task
+        },
         async create_task_env({ taskId, allowLowDisk }) {
           const worktree = await places.create(records.get(taskId), allowLowDisk)
           return { task: setEnv(taskId, WORKTREE + worktree.path, true), worktree }

@@ -28,6 +28,7 @@ export const LEAVING = 'orvo:leaving'
 export interface UnusedKeys {
   key: string
   code: string
+  keyCode: number
   ctrlKey: boolean
   metaKey: boolean
   altKey: boolean

@@ -127,7 +127,7 @@ export interface GuestDownload {
  * - `console`: {level, text, source?}
  * - `loadFailed`: {url, error}
  * - `openUrl`: {url, userGesture}, when the page tried to open a window
- * - `shortcut`: {key, code, ctrlKey, metaKey, altKey, shiftKey}, a shortcut that the page didn't use
+ * - `shortcut`: {key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey}, a shortcut that the page didn't use
  * - `gone`: nothing, after a crash
  * - `dialog`: GuestDialog; `dialogClosed`: its id
  * - `download`: GuestDownload

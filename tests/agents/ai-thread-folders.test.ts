@@ -292,6 +292,49 @@ test.each(['its thread', 'the board'])(
   },
 )
 
+test('a thread never works in another worktree that got the name of its merged one', async () => {
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'T')
+  git('config', 'user.email', 't@t')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const place = { projectRootPath: project, target: 'newWorktree', permissionMode: 'fullAccess' } as const
+  const begin = async () => {
+    const thread = await ThreadClient.open(backend, { ...place, cwd: project })
+    await thread.send('edit メモ.md')
+    return { thread, worktreePath: (await thread.idle()).cwd }
+  }
+  const merge = (worktreePath: string) =>
+    backend.invoke('merge_git_worktree', {
+      projectCwd: project,
+      worktreePath,
+      targetBranch: 'main',
+      message: 'メモ',
+      autoStageAll: true,
+      keepWorktree: false,
+    })
+  const [old, other] = [await begin(), await begin()]
+  expect([old, other].map(({ worktreePath }) => basename(worktreePath))).toEqual([
+    'edit-メモmd',
+    'edit-メモmd-2',
+  ])
+  await merge(old.worktreePath)
+  // The name is free in git, but the old thread still knows it.
+  const next = await begin()
+  expect(basename(next.worktreePath)).toBe('edit-メモmd-3')
+
+  // Somebody makes a worktree at the old path by hand.
+  git('worktree', 'add', '-q', '-b', 'winter', old.worktreePath)
+  const goOn = async () => {
+    await old.thread.send('edit 続き.md')
+    return (await old.thread.idle()).cwd
+  }
+  const own = await goOn()
+  expect(basename(own)).toBe('edit-メモmd-4')
+  expect(git('-C', own, '-c', 'core.quotePath=off', 'status', '--short')).toBe('?? 続き.md\n')
+  expect(git('-C', old.worktreePath, 'status', '--short')).toBe('')
+  expect(await goOn()).toBe(own)
+})
+
 test('a worktree that replaced a deleted one is restored if its folder is removed', async () => {
   git('init', '-q', '-b', 'next')
   git('commit', '-qm', 'first', '--allow-empty')

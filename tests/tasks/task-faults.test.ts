@@ -341,7 +341,7 @@ test('a task reports that its commits are gone after its project was deleted and
   execFileSync('git', ['clone', '-q', shop, join(folder, 'again')])
   await rm(shop, { recursive: true })
   await rename(join(folder, 'again'), shop)
-  const refusal = expect.stringContaining("Git can't tell if the task's work is merged") as string
+  const refusal = expect.stringMatching(/^The repository of the worktree .* is gone/) as string
   expect(await preview()).toMatchObject({ refusal, skipped: false })
 })
 

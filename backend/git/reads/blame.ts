@@ -1,7 +1,10 @@
+import { isUtf8 } from 'node:buffer'
 import type { GitBlame, GitBlameCommit } from '@shared/contract/git.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
 import { runGit, runGitBytes } from '../run-git.ts'
-import { decodeText, readWorktreeFile } from './file-texts.ts'
+import { isBinary } from '../worktrees/worktree-changes.ts'
+import { decodeVersion, findEncoding, type TextPlace } from './encodings.ts'
+import { readWorktreeFile } from './file-texts.ts'
 
 const MAX_LINES = 20_000
 
@@ -100,10 +103,22 @@ export async function readBlame({ cwd, path, rev, ignoreWhitespace }: ReadBlame)
       throw error
     })
   if (!output) return await blameNewFile(cwd, path)
-  const parsed = parseBlame(decodeText(output) ?? '')
+  const parsed = await decodeBlame(output, { cwd: root, path })
   const isCut = parsed.lines.length === MAX_LINES
   const totalLines = isCut ? await countLines(root, path, commit) : parsed.lines.length
   return { path, ...parsed, truncated: totalLines > parsed.lines.length, totalLines }
+}
+
+/** Decodes the lines in the file's own encoding. The names of authors are in UTF-8 in any case. */
+async function decodeBlame(output: Buffer, place: TextPlace): Promise<ReturnType<typeof parseBlame>> {
+  if (isBinary(output)) return parseBlame('')
+  const parsed = parseBlame(output.toString())
+  if (isUtf8(output)) return parsed
+  // In Latin-1, each character stands for one byte.
+  const { lines } = parseBlame(output.toString('latin1'))
+  const bytes = Buffer.from(lines.map(({ text }) => text).join('\n'), 'latin1')
+  const texts = decodeVersion(await findEncoding([bytes], place), bytes).split('\n')
+  return { ...parsed, lines: parsed.lines.map((line, index) => ({ ...line, text: texts[index] ?? '' })) }
 }
 
 /** Git can't blame an untracked file, so all of its lines are shown as uncommitted. */

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { lstat, readlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { GitFileTexts } from '@shared/contract/git.ts'
@@ -7,7 +8,7 @@ import { DIFF_OPTIONS } from './diff-files.ts'
 import { WHOLE_ID, withParent } from './diffs.ts'
 import { exactPath, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGitBytes } from '../run-git.ts'
-import { decodeBytes } from './text-form.ts'
+import { decodeVersion, findEncoding, type TextPlace, UTF_8 } from './encodings.ts'
 import { isBinary } from '../worktrees/worktree-changes.ts'
 
 /** Longest text that is shown. Nobody reads longer ones line by line, and the page would hold several copies. */
@@ -16,7 +17,9 @@ const WHOLE_FILE = '--unified=100000000'
 
 const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
 
-export const decodeText = (bytes: Uint8Array): string | null => (isBinary(bytes) ? null : decodeBytes(bytes))
+/** Decodes a file's text. Null if the file is binary. */
+export const decodeText = async (bytes: Uint8Array, place: TextPlace): Promise<string | null> =>
+  isBinary(bytes) ? null : decodeVersion(await findEncoding([bytes], place), bytes)
 
 /**
  * Extracts the old and the new text of a file from a patch that contains the whole file. Unlike the file on disk, a patch has the
@@ -60,9 +63,33 @@ export function parseWholePatch(patch: string): (GitFileTexts & { hasLines: bool
   return { oldText: hasOld ? oldText : null, newText: hasNew ? newText : null, hasLines }
 }
 
-async function readBlob(cwd: string, name: string): Promise<string | null> {
+/**
+ * Decodes a patch that contains a whole file. Each side has an encoding of its own, because a commit may convert the file to UTF-8.
+ */
+export async function decodeWholePatch(
+  patch: Buffer,
+  place: TextPlace,
+): Promise<ReturnType<typeof parseWholePatch>> {
+  if (isBinary(patch)) return null
+  if (isUtf8(patch)) return parseWholePatch(UTF_8.decode(patch))
+  // In Latin-1, each character stands for one byte.
+  const texts = parseWholePatch(patch.toString('latin1'))
+  if (!texts) return null
+  const sides = [texts.oldText, texts.newText].map(text => text && Buffer.from(text, 'latin1'))
+  const encoding = await findEncoding(
+    sides.flatMap(side => side || []),
+    place,
+  )
+  const [oldText, newText] = sides.map(side => (side ? decodeVersion(encoding, side) : side)) as (
+    | string
+    | null
+  )[]
+  return { ...texts, oldText: oldText!, newText: newText! }
+}
+
+async function readBlob(cwd: string, name: string, path: string): Promise<string | null> {
   const bytes = await runGitBytes(cwd, ['cat-file', 'blob', name], { maxOutput: MAX_TEXT }).catch(() => null)
-  return bytes && decodeText(bytes)
+  return bytes && (await decodeText(bytes, { cwd, path }))
 }
 
 async function readPatch(cwd: string, sides: readonly string[], paths: readonly string[]): Promise<Buffer> {
@@ -86,18 +113,18 @@ async function compareTexts(
   { sides, path, previousPath, blob }: CompareTexts,
 ): Promise<GitFileTexts> {
   const paths = [...new Set([previousPath || path, path])].map(exactPath)
-  let patch: string | null
+  let patch: Buffer
   try {
-    patch = decodeText(await readPatch(cwd, sides, paths))
+    patch = await readPatch(cwd, sides, paths)
   } catch (error) {
     if ((error as GitError).reason === 'tooMuchOutput') return NO_TEXTS
     throw error
   }
-  const texts = patch === null ? null : parseWholePatch(patch)
+  const texts = await decodeWholePatch(patch, { cwd, path })
   if (!texts) return NO_TEXTS
   if (texts.hasLines) return { oldText: texts.oldText, newText: texts.newText }
-  const text = await readBlob(cwd, blob)
-  const isNew = patch!.includes('\nnew file mode ')
+  const text = await readBlob(cwd, blob, path)
+  const isNew = patch.includes('\nnew file mode ')
   return { oldText: isNew ? null : text, newText: text }
 }
 
@@ -131,11 +158,12 @@ export async function readRefFile({ cwd, baseSha, headSha, ...file }: ReadRefFil
 }
 
 /** Reads a file from disk. For a symbolic link, returns its target, as git does. */
-async function readFromDisk(path: string): Promise<string | null> {
-  const stats = await lstat(path).catch(() => null)
-  if (stats?.isSymbolicLink()) return await readlink(path)
-  const bytes = stats?.isFile() ? await readPlainFile(path, MAX_TEXT) : null
-  return bytes && decodeText(bytes)
+async function readFromDisk({ cwd, path }: TextPlace): Promise<string | null> {
+  const file = join(cwd, path)
+  const stats = await lstat(file).catch(() => null)
+  if (stats?.isSymbolicLink()) return await readlink(file)
+  const bytes = stats?.isFile() ? await readPlainFile(file, MAX_TEXT) : null
+  return bytes && (await decodeText(bytes, { cwd, path }))
 }
 
 async function isNewFile(root: string, path: string): Promise<boolean> {
@@ -163,8 +191,8 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
   // or those in `.git`.
   if (!stages.length && !(await isNewFile(root, path))) return NO_TEXTS
   // For a file in conflict, our side is shown as the old text.
-  const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
-  return { oldText: ours, newText: await readFromDisk(join(root, path)) }
+  const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`, path) : null
+  return { oldText: ours, newText: await readFromDisk({ cwd: root, path }) }
 }
 
 export async function readWholePatch(root: string, path: string, staged: boolean): Promise<Buffer> {

@@ -146,6 +146,21 @@ test('reads texts as git compares them: line ends, links, types, binary and empt
   expect(await ofFirst('empty')).toEqual({ oldText: null, newText: '' })
 })
 
+test('reads texts in older encodings: named by the repository, told by their letters, converted since', async () => {
+  const write = (path: string, hex: string) => repo.write(path, Buffer.from(`${hex}0a`, 'hex'))
+  repo.write('.gitattributes', 'named encoding=cp866\n')
+  write('named', 'a4a0') // "да" in the encoding of old terminals. Elsewhere, "¤ "
+  write('told', 'cff0e8e2e5f2') // "Привет" in windows-1251
+  const first = repo.commit('first')
+  repo.write('told', 'Привет, мир\n')
+  const second = repo.commit('second')
+  const ofCommit = (sha: string, path: string) => readCommitFile({ cwd, sha, path, previousPath: null })
+  expect(await ofCommit(first, 'named')).toEqual({ oldText: null, newText: 'да\n' })
+  expect(await ofCommit(second, 'told')).toEqual({ oldText: 'Привет\n', newText: 'Привет, мир\n' })
+  const { commits, lines } = await readBlame({ cwd, path: 'told', rev: first, ignoreWhitespace: false })
+  expect([lines[0]!.text, Object.values(commits)[0]!.summary]).toEqual(['Привет', 'first'])
+})
+
 test('reads conflicts and the operation that stopped at them', async () => {
   repo.write('file', 'base\n')
   repo.commit('base')

@@ -1,5 +1,5 @@
-import { isUtf8 } from 'node:buffer'
-import { diffTextLines } from '@shared/line-diff.ts'
+import { diffTextLines, splitWholeLines } from '@shared/line-diff.ts'
+import { type Encoding, UTF_8 } from './encodings.ts'
 
 /** Matches conflict markers and the other branch's lines between them, whose line ends don't count as the file's own. */
 const FOREIGN_LINES = /^<{7}[^\n]*\n|^={7}\r?\n(?:[^\n]*\n)*?>{7}[^\n]*(?:\n|$)/gm
@@ -25,19 +25,34 @@ export function withLineEnds(text: string, file: string): string {
     .join('')
 }
 
-/** Encoding that is assumed for texts that aren't UTF-8. Nearly all of them use it. */
-const OLDER = 'windows-1252'
-let olderBytes: Map<string, number> | undefined
-
-export function decodeBytes(bytes: Uint8Array): string {
-  const encoding = isUtf8(bytes) ? 'utf-8' : OLDER
-  return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+/** Splits a text in an encoding in which a line feed has its usual byte: in all but UTF-16, which counts as binary. */
+function splitBytes(bytes: Uint8Array): Uint8Array[] {
+  const lines: Uint8Array[] = []
+  for (let start = 0; start < bytes.length;) {
+    const end = bytes.indexOf(10, start) + 1 || bytes.length
+    lines.push(bytes.subarray(start, end))
+    start = end
+  }
+  return lines
 }
-/** Encodes a text in the file's encoding, or in UTF-8 when that encoding lacks one of the letters. */
-export function encodeLike(file: Uint8Array, text: string): Buffer {
-  if (isUtf8(file)) return Buffer.from(text)
-  const older = new TextDecoder(OLDER)
-  olderBytes ??= new Map(Array.from({ length: 256 }, (_, byte) => [older.decode(Uint8Array.of(byte)), byte]))
-  const bytes = Array.from(text, letter => olderBytes!.get(letter))
-  return bytes.includes(undefined) ? Buffer.from(text) : Buffer.from(bytes as number[])
+/**
+ * Encodes an edited text in the encoding of its file. Lines that weren't edited keep their bytes, so that nothing is lost if the
+ * encoding was taken for another. Throws if the encoding lacks a letter of an edited line.
+ */
+export function encodeEdited(file: Uint8Array, encoding: Encoding, text: string): Uint8Array {
+  if (encoding === UTF_8) return encoding.encode(text)
+  const before = splitBytes(file).map(bytes => ({ bytes, text: encoding.decode(bytes) }))
+  const rows = diffTextLines(before.map(line => line.text).join(''), text)
+  const kept = new Map(rows.map(({ newNumber, oldNumber }) => [newNumber, before[(oldNumber ?? 0) - 1]]))
+  const encode = (line: string, index: number) => {
+    const same = kept.get(index + 1)
+    // A last line may differ only in its line feed.
+    if (same?.text === line) return same.bytes
+    const missing = [...line].find(letter => encoding.decode(encoding.encode(letter)) !== letter)
+    if (!missing) return encoding.encode(line)
+    throw new Error(
+      `The file is in the encoding ${encoding.name}, which has no “${missing}”. Leave it out, or convert the file to UTF-8 first.`,
+    )
+  }
+  return Buffer.concat(splitWholeLines(text).map(encode))
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { basename, dirname, isAbsolute, join } from 'node:path'
-import { shortSlug, slugify } from '@shared/agent-ids.ts'
+import { slugify } from '@shared/agent-ids.ts'
+import { nameFromTitle } from '@shared/branch-words.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
@@ -17,13 +18,14 @@ import { listProjects } from '../../workspace/app-data.ts'
 import type { Documents } from '../../storage/documents.ts'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
+import { findWorktreeLoss } from '../trust.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 import type { FormerWork, WorkPlace } from './restore-worktree.ts'
-import { describeReference, findReference } from './worktree-references.ts'
+import { findHomeLoss, settleIn, type Worker } from './worktree-identity.ts'
+import { describeReference, findReference, listRememberedNames } from './worktree-references.ts'
 import type { Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
-const MAX_NAME = 40
 /** Reason for keeping a worktree. A closed terminal counts too, as long as the person can reopen it. */
 export const TERMINAL_IS_USED = 'a terminal that you worked in is still open there'
 
@@ -163,8 +165,18 @@ export class LinkedWorktrees {
     this.backend.emit('storage-notices:added', null)
   }
 
-  /** Restores a worktree whose folder was deleted by hand, by checking it out again. Returns false where that isn't possible. */
-  async restore(cwd: string, folder: string): Promise<boolean> {
+  /** Explains why a thread or task can't go on in its worktree. Null if it can. */
+  findLoss(worker: Worker): string | null {
+    return findHomeLoss(this.backend.database.documents, worker)
+  }
+  /**
+   * Restores the worktree of a thread or task if its folder was deleted by hand, by checking it out again. Returns false where that
+   * isn't possible.
+   */
+  async restore(cwd: string, worker: Worker): Promise<boolean> {
+    const { folder } = worker
+    // Either somebody else has restored the worktree meanwhile, or another one is at its path.
+    if (!findWorktreeLoss(folder)) return !this.findLoss(worker)
     // A worktree that was removed in Orvo isn't restored. The thread gets a new worktree on the old one's branch instead.
     const wasRemoved = !!this.findGone(folder)?.branch
     const request = { cwd, folder, wasRemoved }
@@ -172,8 +184,10 @@ export class LinkedWorktrees {
       console.error('[git] a deleted worktree could not be checked out again:', error)
       return false
     })
-    if (isBack) await this.copyLocalFiles(cwd, folder)
-    return isBack
+    if (!isBack) return false
+    settleIn(this.backend.database.documents, worker, true)
+    await this.copyLocalFiles(cwd, folder)
+    return true
   }
 
   /** Returns the record of the removed worktree that contained a folder: its branch, last commit and target branch. */
@@ -247,15 +261,17 @@ export class LinkedWorktrees {
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, threadTitle, nameHint, targetBranch } = request
     const parent = await this.findParent(request)
-    const name = shortSlug(nameHint ?? '', MAX_NAME)
+    const name = nameFromTitle(nameHint ?? '')
     const { inPlaceOf } = request
     const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []
     const left = inPlaceOf ? await this.findFormerWork(cwd, inPlaceOf) : null
     const commit = request.commit ?? left?.start
+    const remembered = listRememberedNames(this.backend.database, parent)
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent,
-      name: name || former || shortSlug(threadTitle ?? '', MAX_NAME) || (threadId ? 'thread' : 'worktree'),
+      name: name || former || nameFromTitle(threadTitle ?? '') || (threadId ? 'thread' : 'worktree'),
+      taken: remembered.filter(known => known !== former),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
       ...(!targetBranch && commit && { commit }),

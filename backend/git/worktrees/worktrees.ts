@@ -13,6 +13,7 @@ import { findCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findCheckout, keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
+import { readGitStatus } from './worktree-changes.ts'
 
 export interface Worktree {
   path: string
@@ -67,10 +68,8 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   })
 }
 
-export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
-  // `--untracked-files` is given, because the person's settings may hide such files.
-  return (await runGit(cwd, ['status', '--porcelain', '-z', '--untracked-files=normal'])) !== ''
-}
+export const isDirty = async ({ cwd }: { cwd: string }): Promise<boolean> =>
+  (await readGitStatus({ root: cwd }, 'normal')).entries.length > 0
 
 /** Returns the path of the project's folder within its repository. Empty when the project is the whole repository. */
 export async function readPrefix(cwd: string): Promise<string> {
@@ -152,6 +151,8 @@ export interface AddWorktree {
   parent: string
   /** Name for the worktree's folder and branch. If it is taken, a number is appended. */
   name: string
+  /** Names that count as taken although no worktree has them now, because records still mention their former worktrees. */
+  taken?: readonly string[]
   /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
   /** Commit at which the new branch starts instead, if the start branch lacks a merge that is only at its remote. */
@@ -192,6 +193,7 @@ export async function addWorktree({
   cwd,
   parent,
   name,
+  taken: remembered = [],
   start,
   commit: newer,
   existing = '',
@@ -218,7 +220,9 @@ export async function addWorktree({
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   let free = name
-  for (let n = 2; taken.has(OWN_BRANCHES + free) || existsSync(join(parent, free)); n++) free = `${name}-${n}`
+  const isTaken = () =>
+    taken.has(OWN_BRANCHES + free) || remembered.includes(free) || existsSync(join(parent, free))
+  for (let n = 2; isTaken(); n++) free = `${name}-${n}`
   const path = join(parent, free)
   const branch = known ?? OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })

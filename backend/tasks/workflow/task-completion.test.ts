@@ -48,6 +48,7 @@ test('an approval completes a task only if no unpublished commits of its base br
       rootOf: () => '/',
       requireRoot: () => Promise.resolve(),
       worktreeOf: () => '/',
+      findLoss: () => null,
       findOrigin: () => 'redesign',
       explainLostWork: () => null,
     } as never,

@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
 import { branchPlace } from '@shared/remote-places.ts'
-import { slugify } from '@shared/agent-ids.ts'
+import { nameFromTitle } from '@shared/branch-words.ts'
 import type {
   PostCompletionAction,
   PostCompletionResult,
@@ -34,7 +33,6 @@ import { openTaskPull, type TaskForge } from './open-task-pull.ts'
 import { type TaskPlaces, WORKTREE } from './task-places.ts'
 import { isAtWork } from './task-workflow.ts'
 
-const MAX_BRANCH_NAME = 40
 const NO_BRANCH: Failure = {
   message: 'The project folder has no branch checked out.',
   reason: 'failedAtTarget',
@@ -107,8 +105,8 @@ export class TaskCompletion {
       .then(paths => paths.map(path => relative(root, path)))
   }
   private branchOf(task: Task): string {
-    const name = slugify(`${task.number} ${task.title}`).slice(0, MAX_BRANCH_NAME).replace(/-$/, '')
-    return `${this.settingsOf(task).effective.branchPrefix.value}${name || task.number}`
+    const name = nameFromTitle(`${task.number} ${task.title}`)
+    return `${this.settingsOf(task).effective.branchPrefix.value}${name}`
   }
   /** Returns a line for commit messages that names the task. Null if the person doesn't want it. */
   trailerOf(task: Task): string | null {
@@ -168,8 +166,8 @@ export class TaskCompletion {
     const refuse = (refusal: string, refusalReason?: FailureReason) => ({
       preview: { ...preview, refusal, ...(refusalReason && { refusalReason }) },
     })
-    if (worktreePath && !existsSync(worktreePath))
-      return refuse(`The worktree ${worktreePath} is gone.`, 'folderGone')
+    const loss = this.places.findLoss(task)
+    if (loss) return refuse(loss, 'folderGone')
     const projectCwd = this.places.rootOf(task.projectId)
     const beganOn = worktreePath && this.places.findOrigin(worktreePath)
     // If the person has chosen to do nothing, they are still offered to merge what would stay in the worktree.

@@ -5,6 +5,7 @@ import { gitClient } from '../../git/git-client.ts'
 import { findWorktreeLoss } from '../../git/trust.ts'
 import type { FormerWork } from '../../git/worktrees/restore-worktree.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
+import { settleIn } from '../../git/worktrees/worktree-identity.ts'
 import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { findProject } from '../../workspace/app-data.ts'
@@ -40,6 +41,16 @@ export class TaskPlaces {
   worktreeOf(task: Task): string | null {
     const envId = nearestEnv(this.records.tasksOf(task.projectId), task)
     return envId?.startsWith(WORKTREE) ? envId.slice(WORKTREE.length) : null
+  }
+  /** Explains why the worktree of a task can't be used any more. Null if it can, or if there is none. */
+  findLoss(task: Task): string | null {
+    const folder = this.worktreeOf(task)
+    // Sub-tasks share the worktree of their parent.
+    return folder && this.worktrees.findLoss({ id: this.ownerOf(task).id, folder })
+  }
+  /** Remembers which worktree a task was given, because another one may be at the same path later. */
+  settle(task: Task, folder: string, inPlaceOfFormer = false): void {
+    settleIn(this.backend.database.documents, { id: this.ownerOf(task).id, folder }, inPlaceOfFormer)
   }
   /** Returns the branch into which a worktree will be merged. Null if that isn't known. */
   findOrigin(worktreePath: string): string | null {
@@ -99,7 +110,7 @@ export class TaskPlaces {
     throw new Error(`This task builds on work that isn't in one place yet: ${places}. Merge that, and retry.`)
   }
   async create(task: Task, allowLowDisk = false, inPlaceOf = this.findFormer(task)) {
-    return await this.worktrees.create({
+    const worktree = await this.worktrees.create({
       cwd: this.rootOf(task.projectId),
       commit: inPlaceOf ? undefined : await this.findStart(task),
       threadId: null,
@@ -107,6 +118,8 @@ export class TaskPlaces {
       inPlaceOf,
       allowLowDisk,
     })
+    this.settle(task, worktree.path, !!inPlaceOf)
+    return worktree
   }
   /**
    * Removes a task's worktree. That is done only if Orvo has created it, if nothing would be lost, and if no other task uses it.
@@ -137,11 +150,13 @@ export class TaskPlaces {
    * on working.
    */
   leave(path: string, why: string): void {
-    if (!findWorktreeLoss(path)) return
-    const reason = existsSync(path) ? `left at ${path}, as its repository is gone` : why
+    const isLeftBehind = existsSync(path) && findWorktreeLoss(path)
+    const reason = isLeftBehind ? `left at ${path}, as its repository is gone` : why
     const from = WORKTREE + path
     for (const projectId of this.records.store.listProjects()) {
-      const tasks = [...this.records.tasksOf(projectId).values()].filter(({ envId }) => envId === from)
+      const tasks = [...this.records.tasksOf(projectId).values()].filter(
+        task => task.envId === from && this.findLoss(task),
+      )
       if (!tasks.length) continue
       this.records.edit(projectId, edit => {
         for (const { id } of tasks) {
@@ -234,12 +249,13 @@ export class TaskPlaces {
     }
     if (!this.ownerOf(task()).envId)
       this.records.edit(task().projectId, edit => takeOverWorktree(edit, task()))
-    const loss = findWorktreeLoss(path)
+    const loss = this.findLoss(task())
     if (loss) {
       // Agents that were started in the deleted folder can't continue there, even after it is restored.
       await this.endIdleAgentsIn(path)
       // If the worktree was deleted by hand, it is restored from its branch.
-      if (!(await this.worktrees.restore(projectRootPath, path)))
+      const owner = this.ownerOf(task()).id
+      if (!(await this.worktrees.restore(projectRootPath, { id: owner, folder: path })))
         throw new Error(`${loss} Choose another environment for the task, and retry.`)
     }
     const targetBranch = this.findOrigin(path)

@@ -58,9 +58,9 @@ export function guardFrameKeys(
   report: (text: string) => void,
 ): void {
   const take = (event: KeyboardEvent) => {
-    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
     event.preventDefault()
-    report(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey, repeat }))
+    report(JSON.stringify({ key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat }))
   }
   const takeLeftOver = (event: KeyboardEvent) => {
     // Only real key presses count. Pages can also create events.
@@ -70,7 +70,9 @@ export function guardFrameKeys(
     'keydown',
     event => {
       if (!event.isTrusted || !isCommand(event)) return
-      if (/^([ntw]|Tab|PageUp|PageDown)$/i.test(event.key) && !event.altKey) {
+      const isForWindow =
+        /[NTW]/.test(String.fromCharCode(event.keyCode)) || /^(Tab|PageUp|PageDown)$/.test(event.key)
+      if (isForWindow && !event.altKey) {
         event.stopImmediatePropagation()
         take(event)
       }

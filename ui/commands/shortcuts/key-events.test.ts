@@ -1,15 +1,17 @@
 import { expect, it } from 'vitest'
+import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
 import { getDefaultShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import { bindingFromKeyEvent, findShortcutActionsForEvent, keyEventMatchesBinding } from './key-events.ts'
 
 const SCOPES = ['terminalPane', 'pane', 'paneNavigation', 'workspace', 'global']
 
 /** Creates a keyboard event as a browser reports it for a certain keyboard layout. */
-function press(key: string, code: string, held = ''): KeyboardEvent {
+function press(key: string, code: string, held = '', keyCode = 0): KeyboardEvent {
   const has = (name: string) => held.split(' ').includes(name)
   return {
     key,
     code,
+    keyCode,
     repeat: false,
     ctrlKey: has('ctrl'),
     altKey: has('alt'),
@@ -36,9 +38,21 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
   ['Dvorak Shift+=', press('+', 'BracketRight', 'ctrl shift'), 'zoomInInterfaceAlt', 'Mod+Shift+='],
   ['Czech 1', press('+', 'Digit1', 'ctrl'), 'goToWorkspaceTab1', 'Mod+1'],
   ['Russian K', press('л', 'KeyK', 'ctrl'), 'commandPalette', 'Mod+K'],
+  ['Hebrew W', press("'", 'KeyW', 'ctrl', 87), 'closeCurrentTab', 'Mod+W'],
 ])('%s runs the shortcut of the character on that key', (_, event, first, recorded) => {
   expect(findShortcutActionsForEvent(event, getDefaultShortcutBindings(), SCOPES)[0]).toBe(first)
   expect(bindingFromKeyEvent(event)).toBe(recorded)
+})
+
+it.each<[layout: string, event: KeyboardEvent, number: number | null]>([
+  ['US 2', press('2', 'Digit2'), 2],
+  ['US @', press('@', 'Digit2', 'shift'), null],
+  ['French &', press('&', 'Digit1'), 1],
+  ['French é', press('é', 'Digit2'), null],
+  ['French Shift+2', press('2', 'Digit2', 'shift'), 2],
+  ['Arabic ٢', press('٢', 'Digit2'), 2],
+])('%s chooses from a numbered list only if it types no letter', (_, event, number) => {
+  expect(getNumberOfKey(event)).toBe(number)
 })
 
 it('characters typed with Option on a Mac go to text fields, and only there', () => {

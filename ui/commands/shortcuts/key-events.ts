@@ -1,13 +1,12 @@
-import { ref } from 'vue'
 import {
   formatShortcutBinding,
   getShortcutPlatform,
   isIsoLeftTabEvent,
   normalizeShortcutBindingForPlatform,
-  normalizeShortcutKeyName,
   parseShortcutBinding,
   type ShortcutPlatform,
 } from '@/settings/shortcuts/binding-text.ts'
+import { getEventShortcutKey, type KeyEvent, typedSymbol, typesPlus } from '@/settings/shortcuts/event-key.ts'
 import {
   getDefaultShortcutBinding,
   isShortcutFeatureEnabled,
@@ -18,45 +17,7 @@ import {
 } from '@/settings/shortcuts/shortcut-commands.ts'
 import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
 
-/** The characters on each key of the US layout, without and with Shift. Shortcuts are named after these. */
-const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
-  Backquote: ['`', '~'],
-  Minus: ['-', '_'],
-  Equal: ['=', '+'],
-  BracketLeft: ['[', '{'],
-  BracketRight: [']', '}'],
-  Backslash: ['\\', '|'],
-  Semicolon: [';', ':'],
-  Quote: ["'", '"'],
-  Comma: [',', '<'],
-  Period: ['.', '>'],
-  Slash: ['/', '?'],
-}
-const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
 export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
-
-/** Keys that have the same name on all layouts. */
-const NAMED_CODE =
-  /^(Enter|Escape|Tab|Space|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right)|F\d{1,2})$/
-
-interface KeyboardInterface extends Partial<EventTarget> {
-  getLayoutMap?: () => Promise<ReadonlyMap<string, string>>
-}
-const layoutMap = ref<ReadonlyMap<string, string> | null>(null)
-/** Asks the browser which letter each key types. While modifiers are held, some keys report another character. */
-export function loadKeyboardLayoutMap(): void {
-  const keyboard = (navigator as { keyboard?: KeyboardInterface }).keyboard
-  const load = () =>
-    keyboard?.getLayoutMap?.().then(
-      map => (layoutMap.value = map),
-      () => {},
-    )
-  void load()
-  keyboard?.addEventListener?.('layoutchange', () => void load())
-}
-
-type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
-  Partial<Pick<KeyboardEvent, 'getModifierState' | 'target'>>
 
 /** Whether AltGr was pressed to type a character, such as "@" or "{". Some systems report AltGr as Ctrl and Alt. */
 const typesWithAltGraph = (event: KeyEvent) =>
@@ -72,33 +33,6 @@ const typesWithOption = ({ altKey, ctrlKey, metaKey, key, target }: KeyEvent, pl
   !metaKey &&
   (key.length === 1 || key === 'Dead') &&
   !!(target as Partial<Element> | null | undefined)?.closest?.(TEXT)
-/**
- * Whether "+" was typed with a key of its own, which many layouts have. It counts as Shift and "=", because "+" separates the
- * keys in a shortcut's name.
- */
-const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
-
-function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
-  if (code === 'Backquote' || (altKey && platform === 'mac')) return null
-  return /^[!-~]$/.test(key) && !/[a-z0-9]/i.test(key) ? key : null
-}
-/** Returns the name of the pressed key. It is the same on all layouts. */
-export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatform()): string | null {
-  const { code, shiftKey } = event
-  if (code === 'Backquote') return '`'
-  const name = normalizeShortcutKeyName(event.key)
-  if (name && !NO_KEYS.has(name) && /^([A-Z0-9]|[A-Z][a-zA-Z0-9]+)$/.test(name)) return name
-  if (/^Digit\d$/.test(code)) return code.slice(5)
-  if (typesPlus(event)) return '='
-  const symbol = typedSymbol(event, platform)
-  const punctuation = PUNCTUATION[code]
-  if (symbol) return shiftKey && punctuation?.[1] === symbol ? punctuation[0] : symbol
-  if (NAMED_CODE.test(code)) return code
-  const mapped = normalizeShortcutKeyName(layoutMap.value?.get(code) ?? '')
-  if (mapped && /^[!-~]$/.test(mapped)) return mapped
-  if (/^Key[A-Z]$/.test(code)) return code.slice(3)
-  return punctuation?.[0] ?? name
-}
 const holdsShift = (event: KeyEvent) => event.shiftKey || typesPlus(event) || isIsoLeftTabEvent(event)
 
 /** Caches parsed shortcuts, because each key press is compared with all of them. */

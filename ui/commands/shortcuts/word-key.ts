@@ -1,11 +1,12 @@
+import { keyEventMatchesBinding } from './key-events.ts'
+
 /**
  * Fields for longer texts, in which Ctrl+W deletes a word, as in a shell. In fields with a single line and in lists, it keeps its
  * usual meaning.
  */
 const MESSAGE = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
 
-export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
-  ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'w'
+export const isWordKey = (event: KeyboardEvent): boolean => keyEventMatchesBinding(event, 'Ctrl+W')
 export const isForWord = (event: KeyboardEvent): boolean =>
   isWordKey(event) && event.target instanceof Element && event.target.closest(MESSAGE) !== null
 

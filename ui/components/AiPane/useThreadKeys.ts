@@ -2,6 +2,7 @@ import { nextTick, watch } from 'vue'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { goBack, isOnRequest } from '@/commands/shortcuts/way-to-request.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keyboard-return.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from '@/components/Common/Keyboard/keyboard-return.ts'
@@ -65,12 +66,13 @@ export function useThreadKeys(options: {
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
   /** Whether the key types a letter that belongs into the prompt, although the focus is on a request or in the transcript. */
-  function isTextForPrompt({ key }: KeyboardEvent, place: Element): boolean {
+  function isTextForPrompt(event: KeyboardEvent, place: Element): boolean {
+    const { key } = event
     if (key.length !== 1 || isEditableElement(place)) return false
     // Digits choose an answer of the request, and the space bar presses buttons and scrolls, so these keys don't go to the
     // prompt.
     if (key === ' ' && (isPromptEmpty() || place.closest(BUTTONS))) return false
-    if (isOnRequest(place)) return !/\d/.test(key)
+    if (isOnRequest(place)) return getNumberOfKey(event) === null
     return place === root() || place.closest(READ) !== null
   }
 

@@ -1,6 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { useEventListener } from '@vueuse/core'
 import { shallowRef, type ShallowRef, watch } from 'vue'
+import { getEventShortcutKey } from '@/settings/shortcuts/event-key.ts'
 import type { LineChange, PromptLine } from './Composer/useTerminalAutocomplete.ts'
 import { type TerminalCompletion, useTerminalCompletion } from './Composer/useTerminalCompletion.ts'
 import { terminalCellRect } from './Emulator/useTerminalSelectionSource.ts'
@@ -98,9 +99,10 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
         return
       }
       const { ctrlKey, key } = event
-      const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[nprs]$/i.test(key))
+      const letter = ctrlKey ? (getEventShortcutKey(event) ?? '') : ''
+      const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || /^[NPRS]$/.test(letter)
       change = isHistory || isSearching ? 'recalled' : 'typed'
-      if (ctrlKey && /^[rs]$/i.test(key)) isSearching = true
+      if (/^[RS]$/.test(letter)) isSearching = true
       // Other keys that type no character end the search of the shell's history.
       else if (ctrlKey || (key.length > 1 && !/^(?:Backspace|Shift|Control)$/.test(key))) isSearching = false
     },

@@ -1,4 +1,4 @@
-import { slugify } from '@shared/agent-ids.ts'
+import { nameFromTitle } from '@shared/branch-words.ts'
 import type { GitLinkedWorktree, GitStatus } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { NO_NAME_YET_LABEL, type ProjectEnv, worktreeEnvLabel } from '@shared/project-envs.ts'
@@ -88,6 +88,6 @@ export function describeEnv(
     return { label: NO_NAME_YET_LABEL, subtitle: label, placeholder: true }
   const branch = worktree.branch && worktreeEnvLabel({ ...worktree, displayName: null })
   // Most branches have the name of their worktree. It isn't repeated as the subtitle.
-  const isTold = !branch || branch === label || branch.startsWith(slugify(label) || ' ')
+  const isTold = !branch || branch === label || branch.startsWith(nameFromTitle(label) || ' ')
   return { label, subtitle: isTold ? null : branch, placeholder: false }
 }

@@ -1,5 +1,6 @@
 import type { GuestKeys } from '@shared/browser-views.ts'
 import { onScopeDispose } from 'vue'
+import { getEventShortcutKey } from '@/settings/shortcuts/event-key.ts'
 import { leaveFullScreen } from '@/platform/guest-views.ts'
 import { getBrowserViewApi } from './browser-views.ts'
 
@@ -11,12 +12,14 @@ interface BrowserCommands {
   address: () => unknown
 }
 
-function commandOf({ altKey, ctrlKey, key, metaKey, shiftKey }: GuestKeys): keyof BrowserCommands | null {
+function commandOf(keys: GuestKeys): keyof BrowserCommands | null {
+  const { altKey, ctrlKey, metaKey, shiftKey } = keys
+  const name = getEventShortcutKey(keys)
   const isMain = (ctrlKey || metaKey) && !altKey
-  if (key === 'F5' || (isMain && key.toLowerCase() === 'r')) return 'reload'
-  if (isMain && !shiftKey && key.toLowerCase() === 'l') return 'address'
-  if (altKey && !ctrlKey && !metaKey && key === 'ArrowLeft') return 'back'
-  return altKey && !ctrlKey && !metaKey && key === 'ArrowRight' ? 'forward' : null
+  if (name === 'F5' || (isMain && name === 'R')) return 'reload'
+  if (isMain && !shiftKey && name === 'L') return 'address'
+  if (altKey && !ctrlKey && !metaKey && name === 'ArrowLeft') return 'back'
+  return altKey && !ctrlKey && !metaKey && name === 'ArrowRight' ? 'forward' : null
 }
 
 /**

@@ -1,5 +1,5 @@
-import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 import type { DockAction } from '@/model/ai/requests/attention-items.ts'
+import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
 
 /** An answer with a number. Pressing the number on the request chooses the answer, and so does sending the number as a prompt. */
 export interface NumberedAnswer {
@@ -17,8 +17,9 @@ export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEven
  */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A held key would answer the next request as well.
-  if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
-  return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
+  if (event.target !== event.currentTarget || event.repeat) return undefined
+  if (event.key === 'Enter') return hasModifier(event) ? undefined : options[0]
+  return options[(getNumberOfKey(event) ?? 0) - 1]
 }
 
 /**

@@ -16,7 +16,8 @@ import type {
 import { computed, type ComputedRef, nextTick, reactive, ref, type Ref, watch } from 'vue'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { getEventShortcutKey, keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
+import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
   askUserErrors,
@@ -222,12 +223,11 @@ export function useAskUserForm(
         extraScopes: ['aiPendingInput'],
       },
     )
-    const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
     if (command) commands[command]()
     else if (isEnterInAnswer(event) && goesOn(event)) goOnByKey()
     else {
-      const answer = numbered.value[Number(getEventShortcutKey(event)) - 1]
-      if (!isPlain || !answer || isEditableElement(event.target)) return
+      const answer = numbered.value[(getNumberOfKey(event) ?? 0) - 1]
+      if (!answer || isEditableElement(event.target)) return
       answer.choose()
     }
     event.preventDefault()

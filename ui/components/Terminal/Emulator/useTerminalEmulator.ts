@@ -5,6 +5,7 @@ import type { Terminal } from '@xterm/xterm'
 import { useEventListener, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onMounted, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
 import { requirePaneScope } from '@/components/Common/Panes/pane-scope.ts'
@@ -215,8 +216,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   let selectedText = ''
   /** As in the blocks, the first Ctrl+C copies the selected text, and the next one stops the program. */
   function copies(event: KeyboardEvent): boolean {
-    const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
-    const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
+    const isMeant = event.type === 'keydown' && keyEventMatchesBinding(event, 'Ctrl+C')
     if (!isMeant || !(selectedText || event.repeat) || getShortcutPlatform() === 'mac') return false
     event.preventDefault()
     // Holding the key must not stop the program after the copy.
@@ -230,13 +230,13 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
    * Ctrl+V pastes, as in the composer. The browser does this if the widget ignores the key. A full-screen program gets the key
    * itself.
    */
-  function pastes({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
-    const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'v'
+  function pastes(event: KeyboardEvent): boolean {
+    const isMeant = keyEventMatchesBinding(event, 'Ctrl+V')
     return isMeant && getShortcutPlatform() !== 'mac' && terminal.value?.buffer.active.type === 'normal'
   }
   /** Programs use Ctrl+/ for undo or comments, but the widget doesn't send it. */
   function sendsSlash(event: KeyboardEvent): boolean {
-    if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false
+    if (!keyEventMatchesBinding(event, 'Ctrl+/')) return false
     event.preventDefault()
     sendTerminalInput('\x1f')
     return true

@@ -1,0 +1,93 @@
+import { ref } from 'vue'
+import { getShortcutPlatform, normalizeShortcutKeyName, type ShortcutPlatform } from './binding-text.ts'
+
+/** The characters on each key of the US layout, without and with Shift. Shortcuts are named after these. */
+const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
+  Backquote: ['`', '~'],
+  Minus: ['-', '_'],
+  Equal: ['=', '+'],
+  BracketLeft: ['[', '{'],
+  BracketRight: [']', '}'],
+  Backslash: ['\\', '|'],
+  Semicolon: [';', ':'],
+  Quote: ["'", '"'],
+  Comma: [',', '<'],
+  Period: ['.', '>'],
+  Slash: ['/', '?'],
+}
+const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
+
+/** Keys that have the same name on all layouts. */
+const NAMED_CODE =
+  /^(Enter|Escape|Tab|Space|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right)|F\d{1,2})$/
+
+interface KeyboardInterface extends Partial<EventTarget> {
+  getLayoutMap?: () => Promise<ReadonlyMap<string, string>>
+}
+const layoutMap = ref<ReadonlyMap<string, string> | null>(null)
+/** Asks the browser which letter each key types. While modifiers are held, some keys report another character. */
+export function loadKeyboardLayoutMap(): void {
+  const keyboard = (navigator as { keyboard?: KeyboardInterface }).keyboard
+  const load = () =>
+    keyboard?.getLayoutMap?.().then(
+      map => (layoutMap.value = map),
+      () => {},
+    )
+  void load()
+  keyboard?.addEventListener?.('layoutchange', () => void load())
+}
+
+export type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
+  Partial<Pick<KeyboardEvent, 'getModifierState' | 'keyCode' | 'target'>>
+
+/**
+ * Whether "+" was typed with a key of its own, which many layouts have. It counts as Shift and "=", because "+" separates the
+ * keys in a shortcut's name.
+ */
+export const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
+
+export function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
+  if (code === 'Backquote' || (altKey && platform === 'mac')) return null
+  return /^[!-~]$/.test(key) && !/[a-z0-9]/i.test(key) ? key : null
+}
+/**
+ * The Latin letter of a key while the keyboard types another script. The browser knows it, also for keys that type a symbol there:
+ * W types "'" in Hebrew.
+ */
+function latinLetter(event: KeyEvent): string | null {
+  const letter = String.fromCharCode(event.keyCode ?? 0)
+  return /[A-Z]/.test(letter) && !event.getModifierState?.('AltGraph') ? letter : null
+}
+/**
+ * Returns the name of the pressed key. It is the same on all layouts and in all scripts, so every shortcut is compared with it, and
+ * never with `event.key`.
+ */
+export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatform()): string | null {
+  const { code, shiftKey } = event
+  if (code === 'Backquote') return '`'
+  const name = normalizeShortcutKeyName(event.key)
+  if (name && !NO_KEYS.has(name) && /^([A-Z0-9]|[A-Z][a-zA-Z0-9]+)$/.test(name)) return name
+  if (/^Digit\d$/.test(code)) return code.slice(5)
+  if (typesPlus(event)) return '='
+  const letter = latinLetter(event)
+  const symbol = letter ? null : typedSymbol(event, platform)
+  const punctuation = PUNCTUATION[code]
+  if (symbol) return shiftKey && punctuation?.[1] === symbol ? punctuation[0] : symbol
+  if (NAMED_CODE.test(code)) return code
+  const mapped = normalizeShortcutKeyName(layoutMap.value?.get(code) ?? '')
+  if (mapped && (letter ? /^[A-Z]$/ : /^[!-~]$/).test(mapped)) return mapped
+  if (letter) return letter
+  if (/^Key[A-Z]$/.test(code)) return code.slice(3)
+  return punctuation?.[0] ?? name
+}
+/**
+ * Returns the number of a key that chooses from a numbered list. On French keyboards that is also "&" on the key of 1, but not "é" on
+ * that of 2, which begins a word.
+ */
+export function getNumberOfKey(event: KeyEvent): number | null {
+  const { altKey, ctrlKey, key, metaKey, shiftKey } = event
+  const isDigit = /^\d$/.test(key)
+  if (altKey || ctrlKey || metaKey || (shiftKey && !isDigit) || /^\p{L}$/u.test(key)) return null
+  const name = getEventShortcutKey(event) ?? ''
+  return /^\d$/.test(name) ? Number(name) : null
+}
