@@ -6,6 +6,7 @@ import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
+import { findBranchCheckout } from './branch-holders.ts'
 import { findFreeBranch } from './branch-names.ts'
 import { commitChanges, LISTED, listPaths, stageAll } from './changes.ts'
 import { switchTo } from './check-out.ts'
@@ -173,7 +174,11 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
       (await findMissingWork(worktreePath, target)) ??
       (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
-  if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
+  if (origin) {
+    // During a rebase in the project's folder, no branch is checked out there. The person has to end it first.
+    const held = await findBranchCheckout(projectCwd, beganOn!).then(() => null, toFailure)
+    return { ...found, checkedOut: held ? null : (current ?? 'no branch'), blockedBy: null, conflict: held }
+  }
   const merging = total ? mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath) : null
   const conflict = await Promise.resolve(merging).then(() => null, toFailure)
   return { ...found, checkedOut: null, blockedBy, conflict }
@@ -231,6 +236,7 @@ export interface MigrateWork {
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
+  if (request.into) await findBranchCheckout(projectCwd, request.into)
   if (request.into && targetBranch !== request.into)
     throw new GitError(`${request.into} is not checked out in the project folder any more.`)
   if (mode === 'merge' && !targetBranch)

@@ -163,6 +163,27 @@ test.each([
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
 })
 
+test.each([
+  ['a rebase', 'git rebase --exec false HEAD~1', 'main is being rebased in '],
+  [
+    'a rebase of the branch above it',
+    'git switch -qc above && git commit -q --allow-empty -m x && git rebase --update-refs --exec false HEAD~2',
+    'main is being rebased in ',
+  ],
+  ['a bisect', 'git bisect start HEAD HEAD~1 && git checkout -q HEAD~1', 'main is being bisected in '],
+])('a branch is not moved under %s of it', async (_, command, refusal) => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  repo.commit('second')
+  const read = () => [repo.git('rev-parse', 'main'), inTree('status', '--short'), inTree('log', '--oneline')]
+  const before = read()
+  execFileSync('sh', ['-c', `${command} || true`], { cwd, stdio: 'ignore' })
+  await expect(merge('add new')).rejects.toMatchObject({
+    message: expect.stringContaining(refusal + cwd),
+    reason: 'unfinishedAtTarget',
+  })
+  expect(read()).toEqual(before)
+})
+
 test('merges also for people who only want fast-forwards, once their branch has moved on', async () => {
   repo.git('config', 'merge.ff', 'only')
   writeFileSync(join(tree, 'new'), 'x\n')

@@ -3,6 +3,7 @@ import { nameFew } from '@shared/count-text.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
+import { findBranchCheckout, moveBranch } from '../branch-holders.ts'
 import { commitChanges, requireShown } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
@@ -17,7 +18,7 @@ import { GitError, runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
+import { findWorktree, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 
@@ -230,8 +231,8 @@ async function prepareMerge(request: WrittenMerge) {
   const findBase = async (commit: string) =>
     (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
   const base = await findBase(state)
-  const places = await readWorktrees(projectCwd)
-  const place = places.find(({ branch, prunable }) => branch === target && !prunable)
+  const checkout = await findBranchCheckout(projectCwd, target)
+  const place = checkout && { path: checkout.path, branch: target }
   if (place) {
     const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
     await requireRoom(place, { before, tree, isAhead })
@@ -268,7 +269,6 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const plan = await prepareMerge(request)
   if (!plan) return null
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
-  const targetRef = `refs/heads/${target}`
   if (entries.length) {
     // Commits only the files that were there before. What a hook or a running server writes meanwhile stays in the worktree,
     // which is then kept.
@@ -337,13 +337,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     ]
     merged = (await runGit(projectCwd, ['commit-tree', ...args], OPTIONS)).trim()
   }
-  await runGit(projectCwd, [
-    'update-ref',
-    '-m',
-    `merge ${worktree.branch ?? head}`,
-    targetRef,
-    merged,
-    before,
-  ])
+  const note = `merge ${worktree.branch ?? head}`
+  await moveBranch(projectCwd, target, { from: before, to: merged, note })
   return null
 }
