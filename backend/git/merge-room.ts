@@ -1,6 +1,6 @@
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
-import { withOwnIndex } from './own-index.ts'
+import { type OwnObjects, withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { findCommit, type Repository, writeEmptyTree } from './repository.ts'
@@ -12,9 +12,12 @@ export async function tryMerge(
   root: string,
   ours: string,
   theirs: string,
+  env: OwnObjects = {},
 ): Promise<{ tree: string; conflicts: string[] }> {
   const args = ['-c', 'core.quotePath=false', 'merge-tree', '--write-tree', '--name-only', '--no-messages']
-  const [tree = '', ...conflicts] = (await runGit(root, [...args, ours, theirs], { goodCodes: [1] }))
+  const [tree = '', ...conflicts] = (
+    await runGit(root, [...args, ours, theirs], { env: { ...env }, goodCodes: [1] })
+  )
     .split('\n')
     .filter(Boolean)
   return { tree, conflicts }

@@ -13,7 +13,7 @@ import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
 import { findPullPush } from '../push-target.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
-import { type Repository, findRepository } from '../repository.ts'
+import { type Repository, findRepository, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
 /** Limits for reading changed files. Without them, a folder full of data would delay the status. */
@@ -199,6 +199,29 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
     },
   )
   return { staged, unstaged, summary: await summarize(repository, status) }
+}
+
+/**
+ * Lists all files of a checkout that differ from a commit, with what isn't committed. Nothing is written for that, and of large new
+ * files only the lines are counted.
+ */
+export async function readFilesSince(path: string, commit: string): Promise<GitDiffFile[]> {
+  const { root } = await requireRepository(path)
+  const [{ entries }, output] = await Promise.all([
+    readGitStatus({ root }, 'all'),
+    runGit(root, ['diff', ...LIST_FILES, commit, '--']),
+  ])
+  const added = await mapSome(
+    entries.filter(({ unstagedKind }) => unstagedKind === 'untracked'),
+    async (entry, index): Promise<GitDiffFile> => {
+      const file = join(root, entry.path)
+      const { isFile, key } = await readFileKey(file, false)
+      const count = isFile && index < MAX_READ_FILES ? await countNewFile(file, key) : NOTHING
+      return { path: entry.path, previousPath: null, kind: 'added', deletions: 0, ...count }
+    },
+  )
+  const files = new Map([...parseDiffFiles(output), ...added].map(file => [file.path, file]))
+  return [...files.values()].toSorted((one, other) => (one.path < other.path ? -1 : 1))
 }
 
 /** Returns the branch and the state of the checkout that contains a folder. Null outside of a repository. */

@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
+import { readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
@@ -52,6 +54,22 @@ test('previews and merges commits and uncommitted changes, which need a message'
     'add loose\n',
   ])
   expect(await preview()).toMatchObject({ files: [], commits: [] })
+})
+
+test('a preview leaves nothing in the repository, whatever the files hold', async () => {
+  writeFileSync(join(tree, 'file'), 'a\nb\n')
+  writeFileSync(join(tree, 'model.bin'), randomBytes(100_000))
+  const count = () => repo.git('count-objects')
+  const before = count()
+  const { files } = await preview()
+  const work = { projectCwd: cwd, worktreePath: tree, beganOn: 'main', mode: 'merge' as const, paths: [] }
+  const { conflict, paths } = await readTaskWork(work)
+  expect(files).toMatchObject([
+    { path: 'file', kind: 'modified', additions: 1 },
+    { path: 'model.bin', kind: 'added', binary: true },
+  ])
+  expect([conflict, paths]).toEqual([null, ['file', 'model.bin']])
+  expect(count()).toBe(before)
 })
 
 test.each([

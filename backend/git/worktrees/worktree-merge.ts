@@ -6,18 +6,18 @@ import { workTitle } from '@shared/work-title.ts'
 import { findBranchCheckout, moveBranch } from '../branch-holders.ts'
 import { commitChanges, requireShown } from '../changes.ts'
 import { readLog } from '../commits.ts'
-import { readRefDiff } from '../reads/diffs.ts'
 import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
-import { withOwnIndex } from '../own-index.ts'
+import { type OwnObjects, withOwnIndex } from '../own-index.ts'
+import { READS_FILES } from '../put-away.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
-import { readGitStatus } from './worktree-changes.ts'
+import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findWorktree, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
@@ -25,15 +25,18 @@ const MAX_COMMITS = 100
 /**
  * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
  */
-export async function captureState(path: string): Promise<string> {
+export async function captureState(path: string, objects: OwnObjects = {}): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
   if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
-  return await withOwnIndex(gitDir, async env => {
-    await runGit(root, ['add', '--all', '--', ':/'], { env })
+  // Compressing large files would take longer than everything else, and own objects are deleted soon.
+  const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
+  return await withOwnIndex(gitDir, async index => {
+    const env = { ...index, ...objects }
+    await runGit(root, [...fast, 'add', '--all', '--', ':/'], { ...READS_FILES, env })
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
-    return (await runGit(root, args)).trim()
+    return (await runGit(root, args, { env })).trim()
   })
 }
 
@@ -127,18 +130,18 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
     requireTarget(projectCwd, merge.targetBranch),
     findWorktree(projectCwd, worktreePath),
   ])
-  const [state, head] = await Promise.all([captureState(worktreePath), requireCommit(worktreePath, 'HEAD')])
+  const head = await requireCommit(worktreePath, 'HEAD')
   const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
-  const [diff, commits] = await Promise.all([
-    readRefDiff({ cwd: projectCwd, base: since, head: state, mergeBase: false }),
+  const [files, commits] = await Promise.all([
+    readFilesSince(worktreePath, since),
     left.length
       ? readLog(projectCwd, ['--no-walk=unsorted', ...left.slice(0, MAX_COMMITS)], MAX_COMMITS)
       : [],
   ])
   return {
-    files: diff?.files ?? [],
+    files,
     baseSha: since,
-    headSha: state,
+    headSha: head,
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
   }
 }
@@ -151,8 +154,9 @@ export async function mergeTrees(
   theirs: string,
   /** The worktree in which the person can resolve conflicts. The error message names it. */
   worktreePath?: string,
+  objects?: OwnObjects,
 ): Promise<string> {
-  const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs)
+  const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs, objects)
   if (!files.length) return tree
   const begun = worktreePath && (await readOperation((await requireRepository(worktreePath)).gitDir, []))
   const remedy =
