@@ -14,7 +14,7 @@ import { type OwnObjects, withOwnIndex } from '../own-index.ts'
 import { READS_FILES } from '../put-away.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
-import { GitError, runGit } from '../run-git.ts'
+import { GitError, reword, runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
@@ -169,9 +169,9 @@ export async function mergeTrees(
 /** Names the folder of the target branch, because the files in the way are there and not in the worktree. */
 const failedAt = (
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
-  message: string,
+  error: GitError,
   reason: FailureReason = 'failedAtTarget',
-) => new GitError(`In ${path}, where ${branch} is checked out: ${message}`, reason)
+) => reword(error, `In ${path}, where ${branch} is checked out: ${error.message}`, reason)
 
 export async function requireRoom(
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
@@ -191,8 +191,8 @@ export async function requireRoom(
       'unfinishedAtTarget',
     )
   }
-  await requireNothingOverwritten(repository, merged.tree).catch((error: unknown) => {
-    throw failedAt({ path, branch }, toErrorMessage(error))
+  await requireNothingOverwritten(repository, merged.tree).catch((error: GitError) => {
+    throw failedAt({ path, branch }, error)
   })
 }
 
@@ -314,8 +314,8 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         const begun = fault ? ` The merge is still under way there: ${fault}` : ''
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
         const isHeldUp = HELD_UP.includes(reasonOf(error))
-        const message = toErrorMessage(error) + done + begun
-        throw failedAt(place, message, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
+        const told = reword(error as GitError, toErrorMessage(error) + done + begun)
+        throw failedAt(place, told, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
       }
     }
     await whileEndingBySelf(gitDir, merge)
