@@ -33,14 +33,16 @@ export async function tryChange(
   from: string | null,
   to: string | null,
   onto = 'HEAD',
+  objects: OwnObjects = {},
 ): Promise<{ tree: string; conflicts: string[] }> {
   const write = async (commit: string | null, ...parents: string[]) => {
     const tree = commit ? `${commit}^{tree}` : await writeEmptyTree(root)
-    return (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
+    const args = ['commit-tree', ...parents, '-m', 'To compare', tree]
+    return (await runGit(root, args, { env: { ...NOBODY, ...objects } })).trim()
   }
   // `merge-tree` needs a common ancestor. So both sides are written as children of the state before the change.
   const base = await write(from)
-  return await tryMerge(root, await write(onto, '-p', base), await write(to, '-p', base))
+  return await tryMerge(root, await write(onto, '-p', base), await write(to, '-p', base), objects)
 }
 
 /**

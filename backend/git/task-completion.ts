@@ -21,14 +21,10 @@ import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { findBrought, noteBrought } from './worktrees/brought-work.ts'
 import { findArrival, findArrivedAt } from './worktrees/arrival.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
+import { findWayAhead, tryAhead } from './worktrees/renew-worktree.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import {
-  captureState,
-  findMissingWork,
-  findTakenBack,
-  mergeTrees,
-  mergeWorktree,
-} from './worktrees/worktree-merge.ts'
+import { captureState } from './worktrees/capture-state.ts'
+import { findMissingWork, findTakenBack, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** Options for `git diff` that give a patch which `git apply` accepts, whatever the person's diff settings are. */
@@ -182,7 +178,7 @@ async function readWorktreeWork(
   const [target, head, state] = await Promise.all([
     origin ?? requireCommit(projectCwd, 'HEAD'),
     requireCommit(worktreePath, 'HEAD'),
-    captureState(worktreePath, objects),
+    captureState(worktreePath, { objects }),
   ])
   const { left, since: base } = await findArrival({ cwd: projectCwd, head, target: targetBranch })
   const brought = { base, mode, objects, state, target, worktreePath }
@@ -205,8 +201,12 @@ async function readWorktreeWork(
     return { ...found, checkedOut: held ? null : (current ?? 'no branch'), blockedBy: null, conflict: held }
   }
   const into = targetBranch ?? 'HEAD'
-  const merging = total ? mergeTrees(projectCwd, into, target, state, worktreePath, objects) : null
-  const conflict = await Promise.resolve(merging).then(() => null, toFailure)
+  const tryToMerge = async () => {
+    const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: into })
+    const merged = ahead?.at ? await tryAhead(projectCwd, ahead, state, objects) : state
+    await mergeTrees(projectCwd, into, target, merged, worktreePath, objects)
+  }
+  const conflict = total ? await tryToMerge().then(() => null, toFailure) : null
   return { ...found, checkedOut: null, blockedBy, conflict }
 }
 

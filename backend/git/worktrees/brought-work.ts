@@ -4,7 +4,7 @@ import { holdCaptured } from '../commit-split/held-states.ts'
 import { withOwnObjects } from '../own-index.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { captureState } from './worktree-merge.ts'
+import { captureState } from './capture-state.ts'
 import { hasArrived } from './arrival.ts'
 import { isDirty } from './worktrees.ts'
 
@@ -43,7 +43,7 @@ export async function hasWorkLeft({
   const brought = await findBrought(worktreePath)
   if (!brought) return true
   return await withOwnObjects(await requireRepository(worktreePath), async objects => {
-    const state = await captureState(worktreePath, objects)
+    const state = await captureState(worktreePath, { objects })
     const args = ['diff-tree', '-r', '--name-only', brought, state]
     return (await runGit(worktreePath, args, { env: { ...objects } })) !== ''
   })

@@ -202,6 +202,43 @@ test.each([
   expect(read()).toEqual(before)
 })
 
+test.each([
+  ['a squash', () => repo.git('merge', '-q', '--squash', 'velmora/fix') + repo.commit('squashed')],
+  ['a rebase', () => repo.git('cherry-pick', 'velmora/fix~..velmora/fix')],
+  ['a merge', () => repo.git('merge', '-q', '--no-ff', 'velmora/fix')],
+])('what follows %s of earlier work does not conflict with that', async (_, bring) => {
+  const change = (text: string) => writeFileSync(join(tree, 'file'), text)
+  change('one\n')
+  inTree('commit', '-qam', 'one')
+  repo.write('other', 'o\n')
+  repo.commit('other')
+  bring()
+  const merged = repo.git('rev-parse', 'main').trim()
+  expect(await preview()).toMatchObject({ files: [], commits: [] })
+  change('one\ntwo\n')
+  inTree('commit', '-qam', 'two')
+  change('one\ntwo\nthree\n')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  const { files } = await preview()
+  expect(files).toMatchObject([{ path: 'file', additions: 2, deletions: 0 }, { path: 'new' }])
+
+  // Whatever doesn't fit the merged state leaves everything as it is.
+  repo.write('file', 'one\nsomething else\n')
+  repo.commit('elsewhere')
+  const before = [inTree('status', '--porcelain', '--branch'), inTree('rev-parse', 'HEAD')]
+  await expect(merge('three')).rejects.toMatchObject({
+    message: expect.stringMatching(/conflict in file/),
+    reason: 'wouldConflict',
+  })
+  expect([inTree('status', '--porcelain', '--branch'), inTree('rev-parse', 'HEAD')]).toEqual(before)
+
+  repo.git('reset', '-q', '--hard', merged)
+  await merge('three')
+  expect(readFileSync(join(cwd, 'file'), 'utf8')).toBe('one\ntwo\nthree\n')
+  const news = repo.git('log', '--no-merges', '--format=%s', `${merged}..main`)
+  expect([news, repo.git('stash', 'list')]).toEqual(['three\ntwo\n', ''])
+})
+
 test('merges also for people who only want fast-forwards, once their branch has moved on', async () => {
   repo.git('config', 'merge.ff', 'only')
   writeFileSync(join(tree, 'new'), 'x\n')

@@ -10,35 +10,18 @@ import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
-import { type OwnObjects, withOwnIndex } from '../own-index.ts'
-import { READS_FILES } from '../put-away.ts'
+import type { OwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, reword, runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
+import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
+import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findWorktree, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
-
-/**
- * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
- */
-export async function captureState(path: string, objects: OwnObjects = {}): Promise<string> {
-  const { root, gitDir } = await requireRepository(path)
-  const head = await requireCommit(root, 'HEAD')
-  if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
-  // Compressing large files would take longer than everything else, and own objects are deleted soon.
-  const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
-  return await withOwnIndex(gitDir, async index => {
-    const env = { ...index, ...objects }
-    await runGit(root, [...fast, 'add', '--all', '--', ':/'], { ...READS_FILES, env })
-    const tree = (await runGit(root, ['write-tree'], { env })).trim()
-    const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
-    return (await runGit(root, args, { env })).trim()
-  })
-}
 
 /** Returns the full name of the branch that was last checked out in a checkout whose HEAD is detached now. */
 async function findLastBranch(root: string): Promise<string | null> {
@@ -201,7 +184,7 @@ export interface WrittenMerge extends WorktreeMerge {
   /** The files that the person saw. If the worktree has changes in others, nothing is merged. */
   only?: readonly string[]
   /** The `fileKey` of each file that the person saw. If one has changed since, nothing is merged. */
-  shown?: Readonly<Record<string, string>>
+  shown?: Readonly<Record<string, string>> | undefined
   /** True if the person wrote the message. The merge then gets a commit with it, even where a fast-forward would do. */
   isWritten?: boolean
 }
@@ -222,7 +205,9 @@ async function prepareMerge(request: WrittenMerge) {
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
   const returning = await findTakenBack(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
-  const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
+  const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: target })
+  const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state) : state
+  const tree = await mergeTrees(projectCwd, target, before, merged, worktreePath)
   const [heading = ''] = message.trim().split('\n')
   const title = workTitle(heading)
   // The changes may have been committed by an earlier try, whose merge failed. The merge then doesn't get the same subject again.
@@ -234,7 +219,7 @@ async function prepareMerge(request: WrittenMerge) {
   const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
   const findBase = async (commit: string) =>
     (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
-  const base = await findBase(state)
+  const base = await findBase(merged)
   const checkout = await findBranchCheckout(projectCwd, target)
   const place = checkout && { path: checkout.path, branch: target }
   if (place) {
@@ -251,7 +236,17 @@ async function prepareMerge(request: WrittenMerge) {
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
     await requireShown(worktreePath, entries, shown)
   }
-  return { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree }
+  return {
+    before,
+    entries,
+    findBase,
+    isBehind: !!ahead?.at,
+    mergeMessage,
+    needsCommit,
+    place,
+    target,
+    worktree,
+  }
 }
 
 /**
@@ -270,7 +265,12 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
   const { projectCwd, worktreePath, message, autoStageAll, only, shown } = request
-  const plan = await prepareMerge(request)
+  let plan = await prepareMerge(request)
+  if (plan?.isBehind) {
+    await leaveArrivedCommits({ cwd: worktreePath, targetBranch: plan.target })
+    // The files were compared with those that the person saw, and may have newer lines of the target branch now.
+    plan = await prepareMerge({ ...request, shown: undefined })
+  }
   if (!plan) return null
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   if (entries.length) {
