@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { readCopies } from '../git/worktrees/copy-untracked.ts'
+import { readNoted } from '../git/worktrees/noted-files.ts'
 
 /** Folders of installed packages, each with the lock files from which the package manager can install them again. */
 const PACKAGES = new Map([
@@ -58,7 +58,7 @@ export function listOnlyHere(
   { place, gitDir, projectRoot }: IgnoredPlace,
   ignored: readonly string[],
 ): string[] {
-  const isCopy = readCopies(gitDir)
+  const copies = readNoted({ gitDir, root: place }, 'orvo-copies')
   let left = { files: 0, bytes: 0 }
 
   function isInProject(path: string): boolean {
@@ -80,7 +80,7 @@ export function listOnlyHere(
   function* walk(path: string): Generator<string> {
     if (lstatSync(join(place, path), { throwIfNoEntry: false })?.isDirectory())
       for (const name of readdirSync(join(place, path))) yield* walk(`${path.replace(/\/$/, '')}/${name}`)
-    else if (left.files-- <= 0 || !(isCopy(place, path) || isInProject(path))) yield path
+    else if (left.files-- <= 0 || !(copies.has(path) || isInProject(path))) yield path
   }
   return ignored
     .filter(path => !isFetchedAgain(place, path))

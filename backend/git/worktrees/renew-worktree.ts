@@ -36,7 +36,7 @@ async function findMisfit(repository: Repository, { left = [], to }: Move): Prom
   const changes = left.toReversed().map(commit => [`${commit}^`, commit])
   const isChanged = await runGit(root, ['status', '--porcelain', '--untracked-files=no'])
   const conflicts = await withOwnObjects(repository, async objects => {
-    if (isChanged) changes.push([head, await captureState(root, { objects, which: '--update' })])
+    if (isChanged) changes.push([head, await captureState(root, { objects, leavesOutNew: true })])
     let onto = to
     for (const [from, until] of changes) {
       const tried = await tryChange(root, from!, until!, onto, objects)

@@ -10,6 +10,7 @@ import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findArrival } from './arrival.ts'
+import { readNoted } from './noted-files.ts'
 import { findWorktree } from './worktrees.ts'
 
 export interface UnsavedWork {
@@ -137,7 +138,8 @@ export async function readUnsavedWork({
     findRepositories(place, run),
     findWorker(place),
   ])
-  const entries = status.split('\0').filter(Boolean)
+  const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
+  const entries = status.split('\0').filter(entry => entry && !first.has(entry.slice(3)))
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
     uncommitted: ignored.length < entries.length || isHiding || isPutAside,

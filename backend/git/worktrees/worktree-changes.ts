@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { lstat, readlink } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type {
   GitDiffFile,
   GitRepoSummary,
@@ -15,6 +15,8 @@ import { findPullPush } from '../push-target.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { findCheckout } from '../trust.ts'
+import { readNoted } from './noted-files.ts'
 
 /** Limits for reading changed files. Without them, a folder full of data would delay the status. */
 const MAX_READ_FILES = 2000
@@ -27,12 +29,27 @@ const AT_ONCE = 32
 /** Tells if a file is binary, by git's own rule: it has a NUL in its first 8,000 bytes. */
 export const isBinary = (bytes: Uint8Array) => bytes.subarray(0, 8000).includes(0)
 
+/**
+ * Lists the changed files that were there before anybody worked in this checkout, and are still the same. They are no work, and have
+ * to stay out of commits.
+ */
+export function readFirstFiles(cwd: string): Set<string> {
+  const checkout = findCheckout(cwd)
+  if (!checkout) return new Set()
+  return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
+}
+
 export async function readGitStatus(
   { root }: Pick<Repository, 'root'>,
   untracked: 'all' | 'normal',
 ): Promise<Status> {
-  const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${untracked}`]
-  return parseStatus(await runGit(root, [...args, '--find-renames']))
+  const first = readFirstFiles(root)
+  // Git would otherwise name only the folder of new files.
+  const shown = first.size ? 'all' : untracked
+  const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${shown}`]
+  const status = parseStatus(await runGit(root, [...args, '--find-renames']))
+  const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
+  return { ...status, entries }
 }
 
 /** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */
@@ -220,7 +237,9 @@ export async function readFilesSince(path: string, commit: string): Promise<GitD
       return { path: entry.path, previousPath: null, kind: 'added', deletions: 0, ...count }
     },
   )
-  const files = new Map([...parseDiffFiles(output), ...added].map(file => [file.path, file]))
+  const first = readFirstFiles(root)
+  const known = parseDiffFiles(output).filter(file => !first.has(file.path))
+  const files = new Map([...known, ...added].map(file => [file.path, file]))
   return [...files.values()].toSorted((one, other) => (one.path < other.path ? -1 : 1))
 }
 

@@ -8,6 +8,7 @@ import { readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
+import { findUnsavedWork } from './unsaved-work.ts'
 import { readWorktree } from './worktree-changes.ts'
 import { addWorktree } from './worktrees.ts'
 
@@ -70,6 +71,31 @@ test('a preview leaves nothing in the repository, whatever the files hold', asyn
   ])
   expect([conflict, paths]).toEqual([null, ['file', 'model.bin']])
   expect(count()).toBe(before)
+})
+
+test('files that a new worktree had before anybody worked there are no work', async () => {
+  // Git LFS installs its hooks in each new worktree. Where the project keeps hooks of its own, these aren't ignored.
+  repo.write('.husky/pre-commit', '')
+  repo.commit('hooks')
+  repo.git('config', 'core.hooksPath', '.husky')
+  const hook = join(cwd, '.husky/post-checkout')
+  writeFileSync(hook, '#!/bin/sh\nmkdir -p .husky/_ && echo lfs | tee .husky/pre-push .husky/_/h >file\n')
+  chmodSync(hook, 0o755)
+  repo.commit('post-checkout')
+  const late = await addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'late', start: null })
+  tree = late.path
+  const unsaved = () => findUnsavedWork({ cwd, path: tree, targetBranch: 'main' })
+  expect(inTree('status', '--short').split('\n')).toHaveLength(4)
+  expect([await readWorktree({ cwd: tree }), await unsaved()]).toMatchObject([
+    { staged: [], unstaged: [] },
+    { uncommitted: false },
+  ])
+  writeFileSync(join(tree, 'new'), 'x\n')
+  expect((await preview()).files).toMatchObject([{ path: 'new' }])
+  await merge('add new')
+  expect(repo.git('show', '--name-only', '--format=')).toBe('new\n')
+  writeFileSync(join(tree, '.husky/pre-push'), 'changed by hand')
+  expect(await unsaved()).toMatchObject({ uncommitted: true })
 })
 
 test.each([
