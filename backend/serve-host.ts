@@ -1,6 +1,6 @@
 import { encodeEvent, type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
 import type { CommandName } from '@shared/contract/index.ts'
-import { reasonOf } from '@shared/errors.ts'
+import { toFailedReply } from '@shared/errors.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { type Client, OWN_WINDOW } from './clients.ts'
 import { type Ask, type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
@@ -90,7 +90,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
       const message = explainFailure(error)
       console.error(`[backend] ${name}:`, isMistake(error) ? error : message)
       repairIfDamaged(error)
-      return { error: message, reason: reasonOf(error) }
+      return toFailedReply(error, message)
     }
   }
 

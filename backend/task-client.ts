@@ -1,6 +1,12 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { LineSplitter } from '@shared/backend-frames.ts'
-import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
+import {
+  type FailedReply,
+  type FailureReason,
+  fromFailedReply,
+  KnownError,
+  toFailedReply,
+} from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { remoteStop } from './git/remote-stops.ts'
 import { type EnvironmentNews, type OwnProcess, startOwnProcess } from './own-process.ts'
@@ -17,10 +23,7 @@ interface Request {
 interface Stop {
   stop: number
 }
-type Reply<News> =
-  | { id: number; result: unknown }
-  | { id: number; error: string; reason?: FailureReason }
-  | { news: News }
+type Reply<News> = { id: number; result: unknown } | ({ id: number } & FailedReply) | { news: News }
 
 /**
  * Runs tasks for the backend. Ends when the backend has ended, which closes standard input. `finish` resolves when no task is
@@ -51,7 +54,7 @@ export function serveTasks<News>(
       .run(ending.signal, () => inOneCommand(() => task(args)))
       .then(
         result => write({ id, result }),
-        (error: Error) => write({ id, error: error.message, reason: reasonOf(error) }),
+        (error: Error) => write({ id, ...toFailedReply(error, error.message) }),
       )
       .finally(() => running.delete(id))
   })
@@ -141,7 +144,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
     if ('news' in reply) return this.onNews(reply.news)
     const waiting = this.waiting.get(reply.id)
     this.waiting.delete(reply.id)
-    if ('error' in reply) waiting?.reject(new KnownError(reply.error, reply.reason))
+    if ('error' in reply) waiting?.reject(fromFailedReply(reply))
     else waiting?.resolve(reply.result)
   }
 }

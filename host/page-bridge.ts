@@ -5,7 +5,7 @@ import type {
   SidecarBridge,
   WindowFrame,
 } from '@shared/bridge-channels.ts'
-import { KnownError, reasonOf } from '@shared/errors.ts'
+import { KnownError, toFailure } from '@shared/errors.ts'
 import type { PageTransport } from './runtime/index.ts'
 
 // Runs in the page before its own scripts.
@@ -25,7 +25,8 @@ export function normalizeBackendError(failure: unknown): unknown {
   const rest = failure.message.slice(BACKEND_ERROR_PREFIX.length)
   for (const name of ['Error', 'BackendUnavailableError']) {
     if (!rest.startsWith(`${name}: `)) continue
-    const error = new KnownError(rest.slice(name.length + 2), reasonOf(failure), { cause: failure })
+    const { reason, transcript } = toFailure(failure)
+    const error = new KnownError(rest.slice(name.length + 2), reason, { cause: failure, transcript })
     error.name = name
     return error
   }

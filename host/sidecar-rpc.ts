@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { BackendFrameReader, type HostFrame } from '@shared/backend-frames.ts'
-import { type FailureReason, KnownError } from '@shared/errors.ts'
+import { type FailedReply, fromFailedReply } from '@shared/errors.ts'
 import { JsonText } from './runtime/json-text.ts'
 
 interface Waiting {
@@ -104,7 +104,7 @@ export class SidecarRpcClient {
       const request = this.settle(frame.id)
       this.noteAnswer()
       if ('error' in frame)
-        request?.reject(new KnownError(String(frame.error), frame.reason as FailureReason))
+        request?.reject(fromFailedReply({ ...(frame as unknown as FailedReply), error: String(frame.error) }))
       else request?.resolve(frame.result)
     } else {
       console.error('[sidecar] malformed stdout frame')

@@ -1,4 +1,4 @@
-import type { FailureReason } from './errors.ts'
+import type { FailedReply } from './errors.ts'
 
 /** Messages between host and backend, each a line of JSON. */
 export interface InvokeFrame {
@@ -13,7 +13,7 @@ export interface FocusFrame {
 }
 export type HostFrame = InvokeFrame | FocusFrame
 
-export type Reply = { result: unknown } | { error: string; reason?: FailureReason }
+export type Reply = { result: unknown } | FailedReply
 export type ReplyFrame = { id: string } & Reply
 export interface EventFrame {
   /** Number of bytes that follow the line: the payload's `data`. Always the first field. */

@@ -94,22 +94,38 @@ export type FailureReason =
 export interface Failure {
   message: string
   reason?: FailureReason
+  /** All that the failed program printed, if `message` is only the end of it. */
+  transcript?: string
 }
 export class KnownError extends Error implements Failure {
+  readonly transcript?: string
   constructor(
     message: string,
     readonly reason?: FailureReason,
-    options?: ErrorOptions,
+    { transcript, ...options }: ErrorOptions & Pick<Failure, 'transcript'> = {},
   ) {
     super(message, options)
+    if (transcript) this.transcript = transcript
   }
 }
 export const reasonOf = (error: unknown): FailureReason | undefined =>
   (error as Partial<Failure> | null | undefined)?.reason
-export const toFailure = (error: unknown): Failure => ({
-  message: toErrorMessage(error),
-  reason: reasonOf(error),
-})
+const transcriptOf = (error: unknown) => (error as Partial<Failure> | null | undefined)?.transcript
+export function toFailure(error: unknown): Failure {
+  const transcript = transcriptOf(error)
+  return { message: toErrorMessage(error), reason: reasonOf(error), ...(transcript && { transcript }) }
+}
+
+/** An error as one process sends it to another. */
+export interface FailedReply extends Omit<Failure, 'message'> {
+  error: string
+}
+export function toFailedReply(error: unknown, told = toErrorMessage(error)): FailedReply {
+  const { message: _, ...failure } = toFailure(error)
+  return { error: told, ...failure }
+}
+export const fromFailedReply = ({ error, reason, transcript }: FailedReply): KnownError =>
+  new KnownError(error, reason, { transcript })
 
 /** The error of a git command if git's process, or the whole backend, ended before it answered. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."

@@ -56,6 +56,12 @@ export function rebasePath(path: string, from: string, to: string): string {
 }
 
 export const isOwnBranch = (branch: string): boolean => branch.startsWith(OWN_BRANCHES)
+/**
+ * Tells if the application has made a worktree. One for a pull request is on a branch of others, and any worktree may be by now; but
+ * only for its own does the application remember a target branch.
+ */
+export const isOwnWorktree = (worktree: { branch: string | null; targetBranch: string | null }): boolean =>
+  worktree.targetBranch !== null || (worktree.branch !== null && isOwnBranch(worktree.branch))
 /** The branch without the application's prefix. Lists of branches show the full name, which also works in a terminal. */
 export const branchLabel = (branch: string): string =>
   isOwnBranch(branch) ? branch.slice(OWN_BRANCHES.length) : branch

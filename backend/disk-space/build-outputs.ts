@@ -1,3 +1,5 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import type { DiskEcosystem } from '@shared/contract/disk-space.ts'
 import type { ProjectBuildFolderKind } from '@shared/disk-space/project-build-folders.ts'
 import { matchesPattern } from './matches-pattern.ts'
@@ -48,6 +50,37 @@ export function findOutputKind(name: string, beside: ReadonlySet<string>): Found
   )
   return found ? { ecosystem: found.ecosystem, folderKind: found.names[name]! } : null
 }
+/** The first line of the file `CACHEDIR.TAG`, by which many tools mark the caches that they fill again by themselves. */
+const CACHE_TAG = 'Signature: 8a477f597d28d172789f06886806bc55'
+const startsWith = (file: string, text: string): boolean =>
+  existsSync(file) && readFileSync(file, 'latin1').startsWith(text)
+/** Files that describe a project, beside which its tests write their coverage. */
+const MANIFESTS = ['package.json', 'pyproject.toml', 'setup.py', 'go.mod', 'Cargo.toml', 'composer.json']
+
+/** Tells if a project has a script that builds it. Without one, people may keep files of their own in folders like `dist`. */
+function hasBuildScript(folder: string): boolean {
+  try {
+    const { scripts } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as {
+      scripts?: { build?: unknown }
+    }
+    return typeof scripts?.build === 'string'
+  } catch {
+    return false
+  }
+}
+/** Tells if a tool makes a folder anew by itself, so that nothing is lost with it. */
+export function isMadeAnew(folder: string): boolean {
+  const [name, parent] = [basename(folder), dirname(folder)]
+  if (name === '__pycache__' || existsSync(join(folder, 'pyvenv.cfg'))) return true
+  if (startsWith(join(folder, 'CACHEDIR.TAG'), CACHE_TAG)) return true
+  const beside = new Set(readdirSync(parent))
+  if (name === 'coverage') return MANIFESTS.some(file => beside.has(file))
+  if (name === 'dist' || name === 'build')
+    if (['pyproject.toml', 'setup.py'].some(file => beside.has(file)) || hasBuildScript(parent)) return true
+  const kind = findOutputKind(name, beside)?.folderKind
+  return kind !== undefined && kind !== 'dist'
+}
+
 /** Tells if the person's own patterns call a folder build output. The patterns are relative to the checkout. */
 export const isCustomOutput = (relativePath: string, patterns: readonly string[]): boolean =>
   patterns.some(pattern => pattern.trim() !== '' && matchesPattern(relativePath, pattern.replace(/\/+$/, '')))

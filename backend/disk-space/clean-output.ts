@@ -16,7 +16,7 @@ import {
   type Program,
 } from './folder-use.ts'
 import { createProtection, findProtection } from './matches-pattern.ts'
-import { isFetchedAgain } from './only-here.ts'
+import { comesBack } from './only-here.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
 import { deleteTree, takeAway } from './take-away.ts'
 
@@ -235,7 +235,7 @@ export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   return { holder: null, ...(hadToUnlock && { fallback: 'chmod' }) }
 }
 
-/** Finds a file that matches `protect` among the installed packages of a worktree that is to be removed. */
+/** Finds a file that matches `protect` among those of a worktree that would be deleted with it without a question. */
 export async function findProtectedOutput({
   path,
   protect,
@@ -247,7 +247,7 @@ export async function findProtectedOutput({
   const made = status
     .split('\0')
     .flatMap(entry => (entry.startsWith('!! ') ? entry.slice(3).replace(/\/$/, '') : []))
-    .filter(name => isFetchedAgain(path, name))
+    .filter(name => comesBack(path, name))
   for (const name of made) {
     const place = join(path, name)
     const pattern = findProtection(place, protect)

@@ -16,8 +16,8 @@ import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { PROJECT_BUILD_FOLDER_KINDS } from '@shared/disk-space/project-build-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { isOwnWorktree } from '@shared/project-envs.ts'
 import type { Invoke } from '../automations/run-context.ts'
-import { isOurs } from '../git/worktrees/linked-worktrees.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -180,7 +180,7 @@ export class DiskScan {
     const found = await Promise.all(
       projects.map(async (project): Promise<Place[]> => {
         const worktrees = await this.invoke('list_git_worktrees', { cwd: project.path }).catch(() => [])
-        const managed = worktrees.filter(worktree => isOurs(worktree) && !worktree.prunable)
+        const managed = worktrees.filter(worktree => isOwnWorktree(worktree) && !worktree.prunable)
         return [
           { project, worktree: null, path: project.path },
           ...managed.map(worktree => ({ project, worktree, path: worktree.path })),

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { readCopies } from '../git/worktrees/copy-untracked.ts'
+import { isMadeAnew } from './build-outputs.ts'
+import { readNoted } from '../git/worktrees/noted-files.ts'
 
 /** Folders of installed packages, each with the lock files from which the package manager can install them again. */
 const PACKAGES = new Map([
@@ -22,8 +23,7 @@ const PACKAGES = new Map([
 ])
 
 /**
- * Tells if a path is in a folder of packages that the package manager can install again. All other ignored files count as
- * irreplaceable, because people also keep files of their own in folders like `dist`. The path is relative to the checkout's root.
+ * Tells if a path is in a folder of packages that the package manager can install again. The path is relative to the checkout's root.
  */
 export function isFetchedAgain(root: string, path: string): boolean {
   const names = path.split('/').filter(Boolean)
@@ -36,6 +36,21 @@ export function isFetchedAgain(root: string, path: string): boolean {
     const first = name === 'node_modules' ? 0 : at
     return !!locks && names.slice(first, at + 1).some((_, index) => hasLock(first + index, locks))
   })
+}
+
+/**
+ * Tells if an ignored path comes back by itself: as an installed package, or as the output or cache of a tool. The path is relative to
+ * the checkout's root.
+ */
+export function comesBack(root: string, path: string): boolean {
+  const names = path.split('/').filter(Boolean)
+  const folders = names.map((_, at) => join(root, ...names.slice(0, at + 1)))
+  return (
+    isFetchedAgain(root, path) ||
+    folders.some(
+      folder => !!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() && isMadeAnew(folder),
+    )
+  )
 }
 
 /** Limits for comparing an ignored folder with the project's copy. A larger folder counts as existing only here. */
@@ -58,7 +73,7 @@ export function listOnlyHere(
   { place, gitDir, projectRoot }: IgnoredPlace,
   ignored: readonly string[],
 ): string[] {
-  const isCopy = readCopies(gitDir)
+  const copies = readNoted({ gitDir, root: place }, 'orvo-copies')
   let left = { files: 0, bytes: 0 }
 
   function isInProject(path: string): boolean {
@@ -80,10 +95,10 @@ export function listOnlyHere(
   function* walk(path: string): Generator<string> {
     if (lstatSync(join(place, path), { throwIfNoEntry: false })?.isDirectory())
       for (const name of readdirSync(join(place, path))) yield* walk(`${path.replace(/\/$/, '')}/${name}`)
-    else if (left.files-- <= 0 || !(isCopy(place, path) || isInProject(path))) yield path
+    else if (left.files-- <= 0 || !(copies.has(path) || isInProject(path))) yield path
   }
   return ignored
-    .filter(path => !isFetchedAgain(place, path))
+    .filter(path => !comesBack(place, path))
     .flatMap(path => {
       left = { files: MAX_FILES, bytes: MAX_BYTES }
       const files: string[] = []

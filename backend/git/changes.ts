@@ -1,7 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import type { FailureReason } from '@shared/errors.ts'
 import { requireStill } from './current-branch.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -158,30 +157,6 @@ export const discardAll = changeAll(discard)
 /** Time limit of a commit. Its hooks may run tests and linters for minutes. */
 const COMMIT_TIMEOUT = 30 * 60_000
 
-/** Reasons for a failed commit that have nothing to do with hooks. Their own message is shown instead of the hook's output. */
-const NO_HOOK: readonly (FailureReason | undefined)[] = [
-  'folderGone',
-  'noProgram',
-  'stopped',
-  'tooMuchOutput',
-  'tooOld',
-]
-/**
- * Turns a failed commit into a readable message. Of a failed hook's output, the last lines are shown, which are the most useful.
- */
-function explainCommit(error: unknown): never {
-  if (!(error instanceof GitError) || NO_HOOK.includes(error.reason)) throw error
-  if (/^no changes added to commit/m.test(error.output))
-    throw new GitError('Nothing is staged, so nothing was committed.')
-  if (/would make\s+it empty/.test(error.output))
-    throw new GitError(
-      'Nothing would be left of the last commit: what is staged takes back all that it did.',
-      'nothingLeft',
-    )
-  const lines = error.output.split('\n').filter(line => line.trim())
-  throw new GitError(lines.slice(-25).join('\n') || 'A hook refused the commit and gave no reason.')
-}
-
 export async function runCommit(
   root: string,
   options: readonly string[],
@@ -199,7 +174,7 @@ export async function runCommit(
     input: message ?? '',
     env: { GIT_EDITOR: 'true', ...more },
     timeoutMs: COMMIT_TIMEOUT,
-  }).catch(explainCommit)
+  })
 }
 export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
 

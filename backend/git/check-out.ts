@@ -6,7 +6,9 @@ import { requireNothingOverwritten } from './overwrites.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, WAS_WRITING } from './run-git.ts'
 import { withSubmodules } from './submodules.ts'
+import { noteFiles } from './worktrees/noted-files.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 /** Logs a failed post-checkout hook. It is no error for the caller, because git runs this hook after the checkout is done. */
 const noteHook = (error: unknown) =>
@@ -50,4 +52,12 @@ export async function addWorktreeFolder(cwd: string, path: string, args: readonl
     throw error
   })
   await noteOwnBranch(path)
+  const { entries } = await readGitStatus({ root: path }, 'all')
+  const repository = await requireRepository(path)
+  if (entries.length)
+    await noteFiles(
+      repository,
+      'orvo-first-files',
+      entries.map(entry => entry.path),
+    )
 }

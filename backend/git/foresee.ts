@@ -1,4 +1,5 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
+import { findBranchHolder } from './branch-holders.ts'
 import { findSwitch } from './branches.ts'
 import { currentBranch } from './current-branch.ts'
 import { isFastForward, type MergedTree, tryChange, tryMerge } from './merge-room.ts'
@@ -9,7 +10,6 @@ import { findCommit, type Repository, requireCommit, requireRepository } from '.
 import { resolveBranch } from './run-operation.ts'
 import { runGit } from './run-git.ts'
 import { requireRoom } from './worktrees/worktree-merge.ts'
-import { readWorktrees } from './worktrees/worktrees.ts'
 
 const isPossible = (trial: Promise<unknown>): Promise<boolean> =>
   trial.then(
@@ -22,9 +22,8 @@ async function wouldSwitch(repository: Repository, name: string, kind: string): 
   if (await isHeldByOperation(gitDir)) return false
   const place = (await findSwitch(root, name, kind)).at(-1)!
   const branch = await findCommit(root, `refs/heads/${place}`)
-  const isTaken = ({ branch: taken, path, prunable }: Awaited<ReturnType<typeof readWorktrees>>[number]) =>
-    taken === place && path !== root && !prunable
-  if (branch && (await readWorktrees(root)).some(isTaken)) return false
+  const holder = branch && (await findBranchHolder(root, place))
+  if (holder && holder.path !== root) return false
   const target = branch ?? (await requireCommit(root, place))
   if (!(await isPossible(requireNothingOverwritten(repository, target)))) return false
   const commits = [await requireCommit(root, 'HEAD'), target]

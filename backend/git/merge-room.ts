@@ -1,6 +1,6 @@
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
-import { withOwnIndex } from './own-index.ts'
+import { type OwnObjects, withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { findCommit, type Repository, writeEmptyTree } from './repository.ts'
@@ -12,9 +12,12 @@ export async function tryMerge(
   root: string,
   ours: string,
   theirs: string,
+  env: OwnObjects = {},
 ): Promise<{ tree: string; conflicts: string[] }> {
   const args = ['-c', 'core.quotePath=false', 'merge-tree', '--write-tree', '--name-only', '--no-messages']
-  const [tree = '', ...conflicts] = (await runGit(root, [...args, ours, theirs], { goodCodes: [1] }))
+  const [tree = '', ...conflicts] = (
+    await runGit(root, [...args, ours, theirs], { env: { ...env }, goodCodes: [1] })
+  )
     .split('\n')
     .filter(Boolean)
   return { tree, conflicts }
@@ -30,14 +33,16 @@ export async function tryChange(
   from: string | null,
   to: string | null,
   onto = 'HEAD',
+  objects: OwnObjects = {},
 ): Promise<{ tree: string; conflicts: string[] }> {
   const write = async (commit: string | null, ...parents: string[]) => {
     const tree = commit ? `${commit}^{tree}` : await writeEmptyTree(root)
-    return (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
+    const args = ['commit-tree', ...parents, '-m', 'To compare', tree]
+    return (await runGit(root, args, { env: { ...NOBODY, ...objects } })).trim()
   }
   // `merge-tree` needs a common ancestor. So both sides are written as children of the state before the change.
   const base = await write(from)
-  return await tryMerge(root, await write(onto, '-p', base), await write(to, '-p', base))
+  return await tryMerge(root, await write(onto, '-p', base), await write(to, '-p', base), objects)
 }
 
 /**

@@ -77,6 +77,22 @@ export async function hasJoinedCommits(gitDir: string): Promise<boolean> {
 /** Returns the name of the branch or commit that a bisect goes back to at its end. */
 export const readBisectStart = (gitDir: string): Promise<string | null> => read(gitDir, 'BISECT_START')
 
+/**
+ * Lists the branches that an unfinished rebase or bisect works on. HEAD is detached during both, so that these branches don't count
+ * as checked out.
+ */
+export async function findHeldBranches(
+  gitDir: string,
+): Promise<{ operation: 'rebase' | 'bisect'; branches: string[] } | null> {
+  // `rebase --update-refs` also moves the branches that lie on the way.
+  const notes = ['rebase-merge/head-name', 'rebase-apply/head-name', 'rebase-merge/update-refs']
+  const texts = await Promise.all(notes.map(note => read(gitDir, note)))
+  const rebased = texts.flatMap(text => [...(text ?? '').matchAll(/^refs\/heads\/(.+)$/gm)])
+  if (rebased.length) return { operation: 'rebase', branches: rebased.map(([, name]) => name!) }
+  const start = await readBisectStart(gitDir)
+  return start ? { operation: 'bisect', branches: [start] } : null
+}
+
 const endingBySelf = new Set<string>()
 /** Hides an operation from the page while `run` works, because Orvo ends this operation itself. */
 export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { copyFile, rm, stat, utimes } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Repository } from './repository.ts'
 import { type GitError, lockedError } from './run-git.ts'
 
 /** Copies a checkout's index to a temporary file, which the caller has to delete. */
@@ -28,6 +29,30 @@ export async function withOwnIndex<T>(
     return await work({ GIT_INDEX_FILE: index })
   } finally {
     await rm(index, { force: true })
+  }
+}
+
+/** Environment for git commands that write their objects elsewhere than into the repository. */
+export interface OwnObjects {
+  GIT_OBJECT_DIRECTORY?: string
+}
+/**
+ * Runs git commands that only look, such as a trial merge. What they write lies in a folder of its own and is deleted with it. In the
+ * repository, each look would leave copies of all changed files for weeks.
+ */
+export async function withOwnObjects<T>(
+  { commonDir }: Pick<Repository, 'commonDir'>,
+  look: (env: OwnObjects) => Promise<T>,
+): Promise<T> {
+  const objects = join(commonDir, 'objects')
+  // Git itself gives such names to temporary folders, and `git gc` deletes those that were left behind.
+  const folder = await mkdtemp(join(objects, 'tmp_objdir-look-'))
+  try {
+    await mkdir(join(folder, 'info'))
+    await writeFile(join(folder, 'info', 'alternates'), `${objects}\n`)
+    return await look({ GIT_OBJECT_DIRECTORY: folder })
+  } finally {
+    await rm(folder, { recursive: true, force: true })
   }
 }
 

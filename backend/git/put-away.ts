@@ -138,21 +138,21 @@ async function record(
 
 /**
  * Stashes uncommitted changes. `git stash` reads the files first and removes them a while later, so it loses what an agent writes
- * in between. Here, a file is only removed if it is the same in the stash. Returns false when there is nothing to stash, for
- * example when only a submodule changed.
+ * in between. Here, a file is only removed if it is the same in the stash. Returns the stash's id, or null when there is nothing to
+ * stash, for example when only a submodule changed.
  */
 export async function putAway(
   repository: Repository,
   message: string | null,
   includeUntracked: boolean,
-): Promise<boolean> {
+): Promise<string | null> {
   const { gitDir, root } = repository
   for (let tries = 1; ; tries++) {
     const head = await findCommit(root, 'HEAD')
     if (!head) throw new GitError('There is no commit yet. Nothing can be stashed before the first one.')
     const subject = await describe(root, message)
     const { stash, tree } = await record(repository, head, subject, includeUntracked)
-    if (!stash) return false
+    if (!stash) return null
     const { refusal, failure } = await withOwnIndex(gitDir, async env => {
       await runGit(root, ['read-tree', '--reset', tree], { env })
       await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
@@ -188,7 +188,7 @@ export async function putAway(
       throw stashedError('what was staged still counts as that', error)
     })
     if (failure) throw stashedError('some may still be here', failure)
-    return true
+    return stash
   }
 }
 

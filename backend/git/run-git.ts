@@ -12,6 +12,7 @@ import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
+import { readRefusal } from './read-refusal.ts'
 import { remoteStop } from './remote-stops.ts'
 import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
 
@@ -23,14 +24,19 @@ export class GitError extends KnownError {
     reason?: FailureReason,
     /** Git's complete output, for callers that need more than the message. */
     readonly output = '',
+    /** What a hook printed, if the message is only the end of it. The person can read the whole. */
+    transcript?: string,
   ) {
-    super(message, reason)
+    super(message, reason, { transcript })
   }
 }
 
+/** The same error with another message. */
+export const reword = (error: GitError, message: string, reason = error.reason): GitError =>
+  new GitError(message, reason, error.output, error.transcript)
 /** Adds a sentence to the message of an error. */
-export const tellMore = ({ message, output, reason }: GitError, sentence: string): GitError =>
-  new GitError(`${message.replace(/\.?$/, '.')} ${sentence}`, reason, output)
+export const tellMore = (error: GitError, sentence: string): GitError =>
+  reword(error, `${error.message.replace(/\.?$/, '.')} ${sentence}`)
 
 /** Commands that write files. Killing one midway leaves old and new files mixed, so they get more time. */
 const CHANGES_FILES = /^(add|apply|checkout|read-tree|reset|restore|stash|switch|worktree) (?!list)/
@@ -100,20 +106,33 @@ const OWN_SETTINGS = [
 /** Git's exit code for an option that it doesn't know. */
 const WRONG_USAGE = 129
 
+function refusedError(output: string, otherwise: string, said = output): GitError {
+  const { message, transcript } = readRefusal(said)
+  return new GitError(message || otherwise, undefined, output, transcript)
+}
+function explainCommit(output: string): GitError {
+  if (/^no changes added to commit/m.test(output))
+    return new GitError('Nothing is staged, so nothing was committed.', undefined, output)
+  if (/would make\s+it empty/.test(output))
+    return new GitError(
+      'Nothing would be left of the last commit: what is staged takes back all that it did.',
+      'nothingLeft',
+      output,
+    )
+  return refusedError(output, 'A hook refused the commit and gave no reason.')
+}
+
 const REFUSED_PUSH = /^error: failed to push some refs/m
-/**
- * Extracts the reason from the output of a refused push. The hook or the remote writes it in lines of its own, the most useful
- * ones last.
- */
-function explainRefusedPush(output: string): string {
+/** Extracts the reason from the output of a refused push, in which the hook or the remote writes it in lines of its own. */
+function explainRefusedPush(output: string): GitError {
   const said = output
     // Git names the remote above its list of what was refused.
     .replace(/^To .+\n(?= ! \[)/gm, '')
     .split('\n')
     .map(line => line.replace(/^remote: ?/, '').trimEnd())
-    .filter(line => line && !REFUSED_PUSH.test(line) && !line.startsWith('hint: '))
+    .filter(line => !REFUSED_PUSH.test(line) && !line.startsWith('hint: '))
     .map(line => line.replace(/^ ! \[.*\((.+)\)$/, '$1').replace(/^(fatal|error): /, ''))
-  return said.slice(-25).join('\n') || 'The push was refused without a reason.'
+  return refusedError(output, 'The push was refused without a reason.', said.join('\n'))
 }
 
 export const lockedError = (lock: string, output: string): GitError =>
@@ -146,7 +165,7 @@ export function overwrittenError(
   return new GitError(said, others.length > 2 ? MANY[kind] : kind, output)
 }
 
-function explain(error: ExecFileException, output: string, cwd: string): GitError {
+function explain(error: ExecFileException, output: string, cwd: string, command: string): GitError {
   if (error.name === 'AbortError') return new GitError('It was stopped.', 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? findFolderFault(cwd) : null
   if (fault) return new GitError(fault.message, fault.reason ?? 'noProgram')
@@ -182,7 +201,10 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     )
   if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
     return new GitError('Resolve the conflicts first.', 'unresolved', output)
-  if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
+  if (REFUSED_PUSH.test(output)) return explainRefusedPush(output)
+  if (command === 'commit') return explainCommit(output)
+  if (/^Not committing merge;/m.test(output))
+    return refusedError(output, 'A hook refused the merge and gave no reason.')
   const modules = /not be found on any remote:\n((?: {2}.+\n)+)/.exec(output)?.[1]?.trim()
   if (modules)
     return new GitError(
@@ -334,7 +356,10 @@ async function startGit(
         const isPart = command === 'switch' && WAS_WRITING.test(stderr.toString())
         const fault = error ?? (isPart ? (new Error() as ExecFileException) : null)
         if (!fault || goodCodes.includes(fault.code as number)) done(stdout)
-        else reject(explain(fault, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
+        else {
+          const output = `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`
+          reject(explain(fault, output, cwd, command))
+        }
       }
       const child = runsHooks
         ? execWithHooks(cwd, all, options, ended)

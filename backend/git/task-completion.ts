@@ -6,13 +6,14 @@ import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
+import { findBranchCheckout } from './branch-holders.ts'
 import { findFreeBranch } from './branch-names.ts'
 import { commitChanges, LISTED, listPaths, stageAll } from './changes.ts'
 import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { tryChange } from './merge-room.ts'
-import { withOwnIndex } from './own-index.ts'
+import { type OwnObjects, withOwnIndex, withOwnObjects } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
 import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -20,14 +21,10 @@ import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { findBrought, noteBrought } from './worktrees/brought-work.ts'
 import { findArrival, findArrivedAt } from './worktrees/arrival.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
+import { findWayAhead, tryAhead } from './worktrees/renew-worktree.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import {
-  captureState,
-  findMissingWork,
-  findTakenBack,
-  mergeTrees,
-  mergeWorktree,
-} from './worktrees/worktree-merge.ts'
+import { captureState } from './worktrees/capture-state.ts'
+import { findMissingWork, findTakenBack, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** Options for `git diff` that give a patch which `git apply` accepts, whatever the person's diff settings are. */
@@ -92,8 +89,9 @@ interface BroughtWork {
   /** The commit in the project's folder. */
   target: string
   worktreePath: string
-  /** The commit with everything in the worktree. */
+  /** The commit with everything in the worktree, and where its objects are. */
   state: string
+  objects?: OwnObjects
 }
 interface LeftToBring {
   /** The commit since which the worktree's changes are missing in the project's folder. */
@@ -107,60 +105,84 @@ interface LeftToBring {
 /** Finds what is still to be brought from a worktree into the project's folder. Only uncommitted changes there may be in the way. */
 async function findLeftToBring(
   { gitDir, root }: Repository,
-  { base, mode, state, target, worktreePath }: BroughtWork,
+  { base, mode, objects = {}, state, target, worktreePath }: BroughtWork,
 ): Promise<LeftToBring> {
   const brought = mode === 'uncommittedChanges' ? await findBrought(worktreePath) : null
-  const since = brought && (await findLeftSince({ gitDir, root }, { base, brought, state, target }))
+  const since = brought && (await findLeftSince({ gitDir, root }, { base, brought, objects, state, target }))
   if (since) return since
-  const files = await listChanged(root, base, state)
+  const files = await listChanged(root, base, state, objects)
   const { own } = await findFolderChanges(root, files)
   return { from: base, files, onto: target, blockedBy: own[0] ?? null }
 }
-async function listChanged(root: string, from: string, to: string): Promise<string[]> {
-  const names = await runGit(root, ['diff', '--name-only', '--no-renames', '-z', from, to])
+async function listChanged(root: string, from: string, to: string, objects: OwnObjects): Promise<string[]> {
+  const args = ['diff', '--name-only', '--no-renames', '-z', from, to]
+  const names = await runGit(root, args, { env: { ...objects } })
   return names.split('\0').filter(Boolean)
 }
 /** Finds what was added since `brought`. Null if the person has discarded what was brought then, so that all of it is missing. */
 async function findLeftSince(
   { gitDir, root }: Pick<Repository, 'gitDir' | 'root'>,
-  { base, brought, state, target }: { base: string; brought: string; state: string; target: string },
+  {
+    base,
+    brought,
+    objects,
+    state,
+    target,
+  }: Required<Omit<BroughtWork, 'mode' | 'worktreePath'>> & {
+    brought: string
+  },
 ): Promise<LeftToBring | null> {
-  const [before, files] = [await listChanged(root, base, brought), await listChanged(root, brought, state)]
+  const list = (from: string, to: string) => listChanged(root, from, to, objects)
+  const [before, files] = [await list(base, brought), await list(brought, state)]
   const { own } = await findFolderChanges(root, [...before, ...files])
-  const onto = await withOwnIndex(gitDir, async env => {
+  const onto = await withOwnIndex(gitDir, async index => {
+    const env = { ...index, ...objects }
     await runGit(root, ['read-tree', target], { env })
     if (own.length) await runGit(root, ['add', '--all', '--force', ...LISTED], { env, ...listPaths(own) })
     return (await runGit(root, ['write-tree'], { env })).trim()
   })
-  const changed = new Set(await listChanged(root, base, onto))
+  const changed = new Set(await list(base, onto))
   if (before.some(path => !changed.has(path))) return null
-  const different = new Set(await listChanged(root, brought, onto))
+  const different = new Set(await list(brought, onto))
   const blockedBy = own.find(path => files.includes(path) && different.has(path)) ?? null
   return { from: brought, files, onto, blockedBy }
 }
 
 export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
-  const { beganOn, paths, projectCwd, worktreePath } = work
+  const { paths, projectCwd, worktreePath } = work
+  const repository = await requireRepository(projectCwd)
   const current = await currentBranch(projectCwd)
   if (!worktreePath) {
-    const { root } = await requireRepository(projectCwd)
-    const { own, others } = await findFolderChanges(root, paths)
+    const { own, others } = await findFolderChanges(repository.root, paths)
     const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
     const blockedBy = others[0] ?? null
     return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null, missing: null }
   }
+  const inWorktree = { ...work, current, worktreePath }
+  return await withOwnObjects(repository, objects => readWorktreeWork(repository, inWorktree, objects))
+}
+async function readWorktreeWork(
+  repository: Repository,
+  {
+    beganOn,
+    current,
+    mode,
+    projectCwd,
+    worktreePath,
+  }: TaskWork & { current: string | null; worktreePath: string },
+  objects: OwnObjects,
+): Promise<FinishedWork> {
   // The branch that the work began on may have been merged and deleted since.
   const origin = beganOn && beganOn !== current ? await findCommit(projectCwd, `refs/heads/${beganOn}`) : null
   const targetBranch = origin ? beganOn : current
   const [target, head, state] = await Promise.all([
     origin ?? requireCommit(projectCwd, 'HEAD'),
     requireCommit(worktreePath, 'HEAD'),
-    captureState(worktreePath),
+    captureState(worktreePath, { objects }),
   ])
-  const repository = await requireRepository(projectCwd)
   const { left, since: base } = await findArrival({ cwd: projectCwd, head, target: targetBranch })
-  const { mode } = work
-  const { blockedBy, files } = await findLeftToBring(repository, { base, mode, state, target, worktreePath })
+  const brought = { base, mode, objects, state, target, worktreePath }
+  const { blockedBy, files } = await findLeftToBring(repository, brought)
   // Uncommitted changes count as one more commit, because they are committed before the merge.
   const total = left.length + (state === head ? 0 : 1)
   const isBrought = mode === 'uncommittedChanges' && !files.length
@@ -173,9 +195,18 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
       (await findMissingWork(worktreePath, target)) ??
       (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
-  if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
-  const merging = total ? mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath) : null
-  const conflict = await Promise.resolve(merging).then(() => null, toFailure)
+  if (origin) {
+    // During a rebase in the project's folder, no branch is checked out there. The person has to end it first.
+    const held = await findBranchCheckout(projectCwd, beganOn!).then(() => null, toFailure)
+    return { ...found, checkedOut: held ? null : (current ?? 'no branch'), blockedBy: null, conflict: held }
+  }
+  const into = targetBranch ?? 'HEAD'
+  const tryToMerge = async () => {
+    const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: into })
+    const merged = ahead?.at ? await tryAhead(projectCwd, ahead, state, objects) : state
+    await mergeTrees(projectCwd, into, target, merged, worktreePath, objects)
+  }
+  const conflict = total ? await tryToMerge().then(() => null, toFailure) : null
   return { ...found, checkedOut: null, blockedBy, conflict }
 }
 
@@ -231,6 +262,7 @@ export interface MigrateWork {
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
+  if (request.into) await findBranchCheckout(projectCwd, request.into)
   if (request.into && targetBranch !== request.into)
     throw new GitError(`${request.into} is not checked out in the project folder any more.`)
   if (mode === 'merge' && !targetBranch)

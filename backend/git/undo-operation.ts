@@ -6,7 +6,7 @@ import { isHeldByOperation, readOperation, requireNothingBegun } from './operati
 import { requireNothingOverwritten } from './overwrites.ts'
 import { listIfLost, listMerged, recordChanges } from './put-away.ts'
 import { findCommit, type Repository } from './repository.ts'
-import { GitError, type GitOptions, runGit, tellMore, WAS_WRITING } from './run-git.ts'
+import { GitError, type GitOptions, reword, runGit, tellMore, WAS_WRITING } from './run-git.ts'
 import { popStash } from './stashes.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
@@ -152,7 +152,7 @@ export async function beginOperation(
     if ((await readOperation(gitDir, []))?.kind === 'rebase' && (await findCommit(root, 'HEAD')) === before)
       await runGit(root, ['rebase', '--quit'])
     const { conflicted, operation } = await readState(repository)
-    if (isAtConflicts(error, conflicted)) throw new GitError(error.message, 'conflicts', error.output)
+    if (isAtConflicts(error, conflicted)) throw reword(error, error.message, 'conflicts')
     const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
     if (error.reason === 'stopped' || isOneCommit) await takeBackBegun(repository)
     // A revert that couldn't be committed stays staged, but git records no operation that could be aborted. So it is reset here.

@@ -1,4 +1,4 @@
-import type { FailureReason } from '@shared/errors.ts'
+import type { FailedReply } from '@shared/errors.ts'
 import type { PageTransport } from './types.ts'
 
 /** Message from the page to the host. */
@@ -12,7 +12,7 @@ export interface PagePost {
 /** Message from the host to the page, in order. */
 export type HostPost =
   | { id: number; result?: unknown }
-  | { id: number; error: string; reason?: FailureReason }
+  | ({ id: number } & FailedReply)
   | { channel: string; args: unknown[] }
 
 /** Runs in the page before its own scripts. Passed as source text, so it can't use anything from outside. */
@@ -37,9 +37,10 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
     }
     const request = waiting.get(message.id)
     waiting.delete(message.id)
-    if ('error' in message)
-      request?.reject(Object.assign(new Error(message.error), { reason: message.reason }))
-    else request?.resolve(message.result)
+    if ('error' in message) {
+      const { error, reason, transcript } = message
+      request?.reject(Object.assign(new Error(error), { reason, transcript }))
+    } else request?.resolve(message.result)
   }
 
   // Waits until the caller has handled its result before later events are delivered, or the older result would overwrite them.

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { reasonOf } from '@shared/errors.ts'
+import { toFailedReply } from '@shared/errors.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { isDesktopFullscreen, setDesktopFullscreen } from './desktop/desktop-fullscreen.ts'
 import { PageHealth } from './page-health.ts'
@@ -108,7 +108,7 @@ export class BrowserWindow implements AppWindow {
       } catch (thrown) {
         const error = thrown instanceof Error ? thrown : new Error(String(thrown))
         const told = `Error invoking remote method '${channel}': ${error.name}: ${error.message}`
-        link.send({ id, error: told, reason: reasonOf(error) })
+        link.send({ id, ...toFailedReply(error, told) })
       }
     })()
   }

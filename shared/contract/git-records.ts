@@ -206,7 +206,7 @@ export interface GitRefDiff {
 export interface GitWorktreeMergePreview {
   files: GitDiffFile[]
   commits: Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>[]
-  /** The commits from which the files' texts are read. */
+  /** The commits from which the files' texts are read. What isn't committed yet is read from the worktree. */
   baseSha: string
   headSha: string
 }

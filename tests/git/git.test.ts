@@ -349,9 +349,15 @@ test('pressing the merge shortcut twice merges only one worktree', async () => {
     await page.getByText(`Git worktree · ${toRealPath(join(shop, '..', name))}`).waitFor()
     await page.getByText(`Sell ${name}`).first().waitFor()
   }
+  // A worktree that the person has made stays, unless they say otherwise.
+  const keep = page.getByRole('checkbox', { name: 'Keep worktree after merge' }).last()
+  await expect.poll(() => keep.isChecked()).toBe(true)
+  await keep.click()
   await page.getByRole('textbox', { name: 'Merge message' }).last().click()
   await page.keyboard.press('Control+Enter')
   await page.getByText('Merged into main', { exact: true }).waitFor()
+  const deleted = `The folder ${join(toRealPath(join(shop, '..')), 'plums')} is deleted.`
+  await page.getByText(deleted, { exact: true }).waitFor()
   await page.keyboard.press('Control+Enter')
   await page.waitForTimeout(1500)
   expect(git('worktree', 'list').split('\n')).toHaveLength(2)

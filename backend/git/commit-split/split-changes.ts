@@ -4,7 +4,7 @@ import { DIFF_OPTIONS, LIST_FILES, parseDiffFiles, splitPatch } from '../reads/d
 import { readOperation } from '../operation.ts'
 import { findCommit, type Repository, requireRepository } from '../repository.ts'
 import { GitError, runGit, runGitBytes } from '../run-git.ts'
-import { captureState } from '../worktrees/worktree-merge.ts'
+import { captureState } from '../worktrees/capture-state.ts'
 import { readGitStatus } from '../worktrees/worktree-changes.ts'
 
 /**

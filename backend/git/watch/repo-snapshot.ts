@@ -1,4 +1,5 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { requireNotBare } from '../bare-repository.ts'
 import { readRecentCommits } from '../commits.ts'
 import { listBranches } from '../refs.ts'
 import { findRepository } from '../repository.ts'
@@ -21,7 +22,10 @@ export async function readRepoSnapshot(request: ReadRepoSnapshot): Promise<GitRe
   ])
   reads.catch(() => {})
   const repository = await findRepository(cwd)
-  if (!repository) return null
+  if (!repository) {
+    await requireNotBare(cwd)
+    return null
+  }
   const [status, recentCommits, branches] = await reads
   const summary = await summarize(repository, status)
   return { summary, recentCommits, ...(branches && { branches }) }

@@ -56,6 +56,29 @@ test.each([
   },
 )
 
+test.each([
+  ['a squash', squash, ['HEAD']],
+  ['a rebase', rebase, ['HEAD', 'HEAD~1']],
+])(
+  'after %s commits are unmerged once they were reverted, until that is taken back',
+  async (_, merge, made) => {
+    change('a\nB\nc\n')
+    const head = change('a\nBB\nc\n')
+    repo.git('switch', '-q', 'main')
+    repo.write('other', 'x\n')
+    repo.commit('other')
+    merge()
+    expect(await ask(head)).toBe(true)
+    const revert = () => {
+      repo.git('revert', '--no-edit', ...made)
+      return ask(head)
+    }
+    expect([await revert(), await revert()]).toEqual([false, true])
+    change('a\nsomebody else\nc\n')
+    expect(await ask(head)).toBe(true)
+  },
+)
+
 test('a squash merge is recognized even if the same lines have changed before the first check', async () => {
   change('a\nB\nc\n')
   const head = change('a\nBB\nc\n')

@@ -4,7 +4,7 @@ import { currentBranch } from '../current-branch.ts'
 import { tryMerge } from '../merge-room.ts'
 import { NOBODY } from '../put-away.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
-import { findCommits, requireCommit, requireRepository } from '../repository.ts'
+import { exactPath, findCommits, requireCommit, requireRepository } from '../repository.ts'
 import { type GitError, runGit } from '../run-git.ts'
 
 /** Commits of a worktree, a task or a pull request, and the branch into which they are to be merged. */
@@ -88,9 +88,11 @@ const without = (commits: readonly string[]) => commits.map(commit => `^${commit
 const listCommits = async (cwd: string, ...range: string[]) =>
   list(await runGit(cwd, ['rev-list', '--topo-order', '--stdin'], { input: `${range.join('\n')}\n` }))
 
-/** Returns the lines that each of these commits adds and removes, with the names of the files. */
-async function readChangedLines(cwd: string, commits: readonly string[]): Promise<string[]> {
-  const options = [...DIFF_OPTIONS, '--root', '--no-renames', '--unified=0', '--stdin']
+/**
+ * Returns the lines that each of these commits adds and removes, with the names of the files. With `-R`, those that its revert would.
+ */
+async function readChangedLines(cwd: string, commits: readonly string[], ...how: '-R'[]): Promise<string[]> {
+  const options = [...DIFF_OPTIONS, ...how, '--root', '--no-renames', '--no-prefix', '--unified=0', '--stdin']
   const patches = await runGit(cwd, ['diff-tree', ...options], { input: `${commits.join('\n')}\n` })
   const changes: string[][] = []
   for (const line of patches.split('\n'))
@@ -117,59 +119,101 @@ async function hasEqualCommits(cwd: string, tip: string, head: string): Promise<
   return (await readChangedLines(cwd, [...own])).every(lines => there.has(lines))
 }
 
-async function compareContent(cwd: string, tip: string, head: string): Promise<boolean> {
-  const base = (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()
-  if (!base) return false
-  const trees = await runGit(cwd, ['rev-parse', ...[base, head, tip].map(commit => `${commit}^{tree}`)])
-  const [before, after, there] = list(trees)
-  // Commits that cancel each other out, such as a change and its revert, would always seem merged, although they exist nowhere
-  // else.
-  if (before === after) return false
-  // The changes are merged if another merge would change nothing.
+/** Returns a commit that has all changes between two others, as a squash merge would. */
+const squash = async (cwd: string, base: string, head: string): Promise<string> =>
+  (
+    await runGit(cwd, ['commit-tree', '-p', base, '-m', 'To compare', `${head}^{tree}`], { env: NOBODY })
+  ).trim()
+const findBase = async (cwd: string, tip: string, head: string): Promise<string> =>
+  (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()
+
+/** Tells if a merge of these commits would change nothing. */
+async function hasAll(cwd: string, tip: string, head: string): Promise<boolean> {
+  // Older versions of git can't merge without a checkout, so only the history can be compared.
   const merged = await tryMerge(cwd, tip, head).catch((error: GitError) => {
-    // Older versions of git can't merge without a checkout, so only the comparisons below remain.
     if (error.reason !== 'tooOld') throw error
     return null
   })
-  if (merged && !merged.conflicts.length && merged.tree === there) return true
-  // If the target branch has changed the same lines since, its history still has the commits, one by one or squashed into one.
-  const args = ['commit-tree', '-p', base, '-m', 'To compare', after!]
-  const squashed = (await runGit(cwd, args, { env: NOBODY })).trim()
-  return (await hasEqualCommits(cwd, tip, head)) || (await hasEqualCommits(cwd, tip, squashed))
-}
-const MAX_COMPARED = 1000
-/** Results of `compareContent`. They stay valid, because commits never change. */
-const compared = new Map<string, Promise<boolean>>()
-/**
- * Tells if a branch's last commit (`tip`) contains all changes of another commit (`head`) that isn't in its history. Both have to
- * be full ids, because the results are cached.
- */
-export function hasContent(cwd: string, tip: string, head: string): Promise<boolean> {
-  const key = `${tip} ${head}`
-  const known = compared.get(key) ?? compareContent(cwd, tip, head)
-  if (compared.size >= MAX_COMPARED) compared.clear()
-  compared.set(key, known)
-  known.catch(() => compared.delete(key))
-  return known
+  if (!merged || merged.conflicts.length) return false
+  return merged.tree === (await runGit(cwd, ['rev-parse', `${tip}^{tree}`])).trim()
 }
 
+async function compareContent(cwd: string, tip: string, head: string): Promise<boolean> {
+  const base = await findBase(cwd, tip, head)
+  if (!base) return false
+  const trees = await runGit(cwd, ['rev-parse', ...[base, head].map(commit => `${commit}^{tree}`)])
+  const [before, after] = list(trees)
+  // Commits that cancel each other out, such as a change and its revert, would always seem merged, although they exist nowhere
+  // else.
+  if (before === after) return false
+  if (await hasAll(cwd, tip, head)) return true
+  // If the target branch has changed the same lines since, its history still has the commits, one by one or squashed into one.
+  return (
+    (await hasEqualCommits(cwd, tip, head)) ||
+    (await hasEqualCommits(cwd, tip, await squash(cwd, base, head)))
+  )
+}
+
+/** Tells if a branch has reverted changes that were merged into it without their commits. */
+async function findRevert(cwd: string, tip: string, head: string): Promise<boolean> {
+  const base = await findBase(cwd, tip, head)
+  if (!base || (await hasAll(cwd, tip, head))) return false
+  const touched = await runGit(cwd, ['diff', '--name-only', '--no-renames', '-z', base, head])
+  const paths = touched.split('\0').filter(Boolean).map(exactPath)
+  if (!paths.length) return false
+  const input = [tip, `^${base}`, '--', ...paths, ''].join('\n')
+  const commits = list(await runGit(cwd, ['rev-list', '--topo-order', '--no-merges', '--stdin'], { input }))
+  if (!commits.length) return false
+  const [made, undone] = [await readChangedLines(cwd, commits), await readChangedLines(cwd, commits, '-R')]
+  // The newest of these commits counts, because a revert may have been reverted.
+  const isUndone = (lines: string) => {
+    const at = undone.indexOf(lines)
+    return at >= 0 && !made.slice(0, at).includes(lines)
+  }
+  const own = await listCommits(cwd, head, `^${base}`)
+  const [whole = ''] = await readChangedLines(cwd, [await squash(cwd, base, head)])
+  return isUndone(whole) || (await readChangedLines(cwd, own)).every(isUndone)
+}
+
+type Comparison = (cwd: string, tip: string, head: string) => Promise<boolean>
+const MAX_COMPARED = 1000
+/** Caches the results of a comparison. They stay valid, because commits never change. Both have to be given by their full ids. */
+function cached(compare: Comparison): Comparison {
+  const results = new Map<string, Promise<boolean>>()
+  return (cwd, tip, head) => {
+    const key = `${tip} ${head}`
+    const result = results.get(key) ?? compare(cwd, tip, head)
+    if (results.size >= MAX_COMPARED) results.clear()
+    results.set(key, result)
+    result.catch(() => results.delete(key))
+    return result
+  }
+}
+/** Tells if a branch's last commit (`tip`) contains all changes of another commit (`head`) that isn't in its history. */
+export const hasContent = cached(compareContent)
+const hasReverted = cached(findRevert)
+
 async function listLeft(cwd: string, head: string, { branch, tips }: Target): Promise<string[]> {
+  const all = await listCommits(cwd, head, ...without(tips))
+  if (!all.length) return all
   const notes = await readNotes(cwd, branch)
   // A recorded commit may be missing here: it was never fetched, or git has deleted it since.
   const told = await findCommits(
     cwd,
     notes.flatMap(note => (note.at ? [] : note.head)),
   )
-  const range = [head, ...without([...tips, ...told])]
-  const left = await listCommits(cwd, ...range)
-  if (!left.length) return left
   const seen: string[] = []
   for (const note of notes)
-    if (note.at && left.includes(note.head) && (await isInOne(cwd, note.at, tips))) seen.push(note.head)
-  const rest = seen.length ? await listCommits(cwd, ...range, ...without(seen)) : left
+    if (note.at && all.includes(note.head) && (await isInOne(cwd, note.at, tips))) seen.push(note.head)
+  const known = [...told, ...seen]
+  const rest = known.length ? await listCommits(cwd, head, ...without([...tips, ...known])) : all
+  const isLeft = new Set(rest)
+  const arrived = all.find(commit => !isLeft.has(commit))
+  // After a revert, the target branch lacks the changes again.
+  for (const tip of tips) if (arrived && (await hasReverted(cwd, tip, arrived))) return all
   if (!rest.length) return rest
   for (const at of tips)
-    if (await hasContent(cwd, at, head)) {
+    if ((await hasContent(cwd, at, head)) && !(await hasReverted(cwd, at, head))) {
       await writeNote(cwd, { head, branch, at })
       return []
     }
@@ -189,7 +233,7 @@ export async function findArrival({ cwd, head, target }: Work): Promise<Arrival>
   const left = await listLeft(cwd, head, place)
   if (!left.length) return { left, since: head }
   const [tip = head] = place.tips
-  const base = (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()
+  const base = await findBase(cwd, tip, head)
   const isLeft = new Set(left)
   const arrived = (await listCommits(cwd, head, `^${tip}`)).find(commit => !isLeft.has(commit))
   if (!arrived || !base) return { left, since: base || tip }

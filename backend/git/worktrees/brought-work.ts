@@ -1,9 +1,10 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { holdCaptured } from '../commit-split/held-states.ts'
+import { withOwnObjects } from '../own-index.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { captureState } from './worktree-merge.ts'
+import { captureState } from './capture-state.ts'
 import { hasArrived } from './arrival.ts'
 import { isDirty } from './worktrees.ts'
 
@@ -41,6 +42,9 @@ export async function hasWorkLeft({
   if (!(await isDirty({ cwd: worktreePath })) && (await hasArrived({ cwd, head, target }))) return false
   const brought = await findBrought(worktreePath)
   if (!brought) return true
-  const state = await captureState(worktreePath)
-  return (await runGit(worktreePath, ['diff-tree', '-r', '--name-only', brought, state])) !== ''
+  return await withOwnObjects(await requireRepository(worktreePath), async objects => {
+    const state = await captureState(worktreePath, { objects })
+    const args = ['diff-tree', '-r', '--name-only', brought, state]
+    return (await runGit(worktreePath, args, { env: { ...objects } })) !== ''
+  })
 }

@@ -1,10 +1,11 @@
-import { constants, existsSync, lstatSync, readFileSync } from 'node:fs'
-import { copyFile, lstat, mkdir, readlink, symlink, writeFile } from 'node:fs/promises'
+import { constants, existsSync } from 'node:fs'
+import { copyFile, lstat, mkdir, readlink, symlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { getRelativePath } from '@shared/paths.ts'
 import { toRealPath } from '@system/places.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { noteFiles } from './noted-files.ts'
 
 const MAX_SHOWN = 2000
 
@@ -65,22 +66,6 @@ export async function previewCopies({
   return { files: await Promise.all(files), total: paths.length, unignored: unignored.slice(0, MAX_SHOWN) }
 }
 
-const FILE = 'orvo-copies'
-const stateOf = (file: string): string | null => {
-  const found = lstatSync(file, { throwIfNoEntry: false })
-  return found ? `${found.size} ${found.mtimeMs}` : null
-}
-/** Returns a function that tells if a file of a worktree is still as Orvo copied it there. Its original may have changed since. */
-export function readCopies(gitDir: string): (root: string, path: string) => boolean {
-  let states: Record<string, string> = {}
-  try {
-    states = JSON.parse(readFileSync(join(gitDir, FILE), 'utf8')) as typeof states
-  } catch {
-    // Nothing was copied into this worktree.
-  }
-  return (root, path) => Object.hasOwn(states, path) && states[path] === stateOf(join(root, path))
-}
-
 const UNIGNORED =
   "git doesn't ignore it there, so it would be committed with the work. To have it copied, name it in .gitignore and commit that"
 
@@ -118,14 +103,14 @@ export async function copyUntracked({
   const ignored = new Set(listed.split('\0'))
   const missing = places.filter(({ inTree }) => !ignored.has(inTree)).map(({ path }) => path)
   let reason = missing.length ? UNIGNORED : ''
-  const states: Record<string, string | null> = {}
+  const copied: string[] = []
   async function copy({ path, to, inTree }: (typeof places)[number]): Promise<void> {
     const from = join(cwd, path)
     await mkdir(dirname(to), { recursive: true })
     const file = await lstat(from)
     if (file.isSymbolicLink()) await symlink(await readlink(from), to)
     else if (file.isFile()) await copyFile(from, to, mode)
-    states[inTree] = stateOf(to)
+    copied.push(inTree)
   }
   const copies = places
     .filter(({ inTree }) => ignored.has(inTree))
@@ -137,6 +122,6 @@ export async function copyUntracked({
       }),
     )
   await Promise.all(copies)
-  await writeFile(join(gitDir, FILE), JSON.stringify(states))
+  await noteFiles({ gitDir, root }, 'orvo-copies', copied)
   return { missing, reason }
 }

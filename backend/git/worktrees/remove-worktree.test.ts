@@ -154,6 +154,19 @@ test('is removed with its branch when everything exists elsewhere, such as files
   expect(siblings()).toEqual([])
 })
 
+test('goes with what builds and tests have left there', async () => {
+  repo.write('.git/info/exclude', 'cache\n__pycache__\n.venv\ntarget\ncoverage\nweb/dist\n')
+  put(join(tree, 'Cargo.toml'))
+  put(join(tree, 'web/package.json'), '{"scripts":{"build":"vite build"}}')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'projects')
+  repo.git('merge', '-q', 'velmora/fix')
+  put(join(tree, 'cache/CACHEDIR.TAG'), 'Signature: 8a477f597d28d172789f06886806bc55\n# Made by a tool.\n')
+  for (const path of ['.venv/pyvenv.cfg', 'a/__pycache__/a.pyc', 'coverage/a', 'target/a', 'web/dist/a.js'])
+    put(join(tree, path))
+  expect((await remove()).kept).toBeNull()
+})
+
 test('a worktree that is kept after the second check is intact for git', async () => {
   utimesSync(join(repo.cwd, '.git/worktrees/fix/gitdir'), 1e9, 1e9)
   const saved = { reason: 'somebody saved a file' }

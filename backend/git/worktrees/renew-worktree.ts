@@ -1,12 +1,96 @@
+import { nameFew } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { isOwnBranch } from '@shared/project-envs.ts'
+import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { findFreeBranch } from '../branch-names.ts'
 import { switchTo } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
-import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { GitError, runGit } from '../run-git.ts'
-import { findArrivedAt, hasArrived } from './arrival.ts'
+import { tryChange } from '../merge-room.ts'
+import { isHeldByOperation } from '../operation.ts'
+import { requireNothingOverwritten } from '../overwrites.ts'
+import { type OwnObjects, withOwnObjects } from '../own-index.ts'
+import { NOBODY, putAway } from '../put-away.ts'
+import { findCommit, type Repository, requireCommit, requireRepository } from '../repository.ts'
+import { GitError, reword, runGit, tellMore } from '../run-git.ts'
+import { popStash } from '../stashes.ts'
+import { withSubmodules } from '../submodules.ts'
+import { beginOperation, takeBackBegun } from '../undo-operation.ts'
+import { captureState } from './capture-state.ts'
+import { findArrival, findArrivedAt } from './arrival.ts'
 import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
+
+interface Move {
+  /** Branch that the worktree is on afterwards. It may be a new one. */
+  branch: string
+  /** Commit at which the work continues. */
+  to: string
+  /** Commits to repeat there, the newest first, and the last commit that stays behind. */
+  left?: readonly string[]
+  since?: string
+}
+const describeConflicts = (files: readonly string[]) => `its changes conflict in ${nameFew(files)}`
+/** Explains why the work of a checkout doesn't fit another commit. Null if it does. */
+async function findMisfit(repository: Repository, { left = [], to }: Move): Promise<string | null> {
+  const { gitDir, root } = repository
+  if (await isHeldByOperation(gitDir)) return 'something else is in progress there'
+  const head = await requireCommit(root, 'HEAD')
+  const changes = left.toReversed().map(commit => [`${commit}^`, commit])
+  const isChanged = await runGit(root, ['status', '--porcelain', '--untracked-files=no'])
+  const conflicts = await withOwnObjects(repository, async objects => {
+    if (isChanged) changes.push([head, await captureState(root, { objects, leavesOutNew: true })])
+    let onto = to
+    for (const [from, until] of changes) {
+      const tried = await tryChange(root, from!, until!, onto, objects)
+      if (tried.conflicts.length) return tried.conflicts
+      onto = tried.tree
+    }
+    return []
+  }).catch((error: GitError) => {
+    if (error.reason === 'tooOld') return null
+    throw error
+  })
+  if (!conflicts) return 'git is too old here to tell if its changes fit'
+  if (conflicts.length) return describeConflicts(conflicts)
+  // New files stay where they are.
+  return await requireNothingOverwritten(repository, to).then(() => null, toErrorMessage)
+}
+
+/**
+ * Continues the work of a worktree at another commit, with its uncommitted changes, as a person would by stash and rebase. Returns
+ * null, or why the work doesn't fit there: then nothing has changed.
+ */
+async function moveWorktree(root: string, move: Move): Promise<string | null> {
+  const repository = await requireRepository(root)
+  const misfit = await findMisfit(repository, move)
+  if (misfit) return misfit
+  const { branch, left = [], since = '', to } = move
+  const before = await currentBranch(root)
+  const stashId = await putAway(repository, `Before ${branchLabel(branch)} moved on`, false)
+  const bringBack = async () => {
+    if (stashId) await popStash({ cwd: root, stashId })
+  }
+  try {
+    if (!left.length) await switchTo(root, '--no-track', '--force-create', branch, to)
+    else {
+      if (branch !== before) await switchTo(root, '--no-track', '--create', branch)
+      const rebase = ['rebase', '--quiet', '--no-autostash', '--onto', to, since]
+      await withSubmodules(root, () => beginOperation(repository, rebase, to))
+    }
+  } catch (error) {
+    const goBack = async () => {
+      await takeBackBegun(repository)
+      if (before) await switchTo(root, before)
+      if (branch !== before) await runGit(root, ['branch', '-D', '--', branch]).catch(() => {})
+      await bringBack()
+    }
+    await goBack().catch(() => {
+      throw stashId ? tellMore(error as GitError, 'Uncommitted changes are in the latest stash.') : error
+    })
+    throw error
+  }
+  await noteOwnBranch(root)
+  await bringBack()
+  return null
+}
 
 export interface RenewWorktree {
   cwd: string
@@ -15,8 +99,8 @@ export interface RenewWorktree {
   commit?: string | undefined
 }
 /**
- * Brings a worktree without commits of its own to the newest commit of its target branch. The worktree may have been created long
- * before an agent begins there, and would lack later merges.
+ * Brings a worktree without commits of its own to the newest commit of its target branch, with its uncommitted changes. The worktree
+ * may have been created long before an agent begins there, and would lack later merges.
  */
 export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
@@ -32,14 +116,15 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
     head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
-  // New files don't prevent the update, and stay. An agent that only planned may have left some, and the work would then begin at
-  // an old commit.
-  if (hasOwn || (await runGit(root, ['status', '--porcelain', '--untracked-files=no']))) return null
-  await switchTo(root, '--no-track', '--force-create', branch, target).catch((error: unknown) => {
-    throw new GitError(
-      `The worktree ${root} can't be brought to the newest commit of ${targetBranch}: ${toErrorMessage(error)}`,
+  if (hasOwn) return null
+  const misfit = await moveWorktree(root, { branch, to: target }).catch((error: GitError) => {
+    throw reword(
+      error,
+      `The worktree ${root} can't be brought to the newest commit of ${targetBranch}: ${error.message}`,
     )
   })
+  // Work that has begun goes on where it is. What it conflicts with is settled when it is merged.
+  if (misfit) return null
   await noteStart(root, { commit: target, branch: commit ? null : targetBranch })
   return null
 }
@@ -48,33 +133,68 @@ export interface ArrivedWorktree {
   cwd: string
   targetBranch: string
 }
+export interface WayAhead {
+  branch: string
+  target: string
+  /** The commit that contains the merged changes. Null if only a forge has the merge, so that it has to be fetched first. */
+  at: string | null
+  /** Last commit whose changes were merged. */
+  since: string
+  /** Later commits, the newest first. */
+  left: string[]
+}
 /**
- * Moves a worktree's branch to the newest commit that contains its merged changes, after a squash or a rebase. The worktree's own
- * commits are duplicates then: the next pull request would list them again, and a merge would add them to the history. `isAway` is
- * true if only a forge has the merge, so that it has to be fetched first.
+ * Finds out if a worktree should continue at another commit, because a squash or a rebase has merged its changes without its
+ * commits. These are duplicates then: the next pull request would list them again, and what follows would conflict with them.
  */
-export async function leaveArrivedCommits({
-  cwd,
-  targetBranch,
-}: ArrivedWorktree): Promise<{ isAway: boolean }> {
-  const { root } = await requireRepository(cwd)
+export async function findWayAhead({ cwd, targetBranch: target }: ArrivedWorktree): Promise<WayAhead | null> {
+  const { gitDir, root } = await requireRepository(cwd)
   const [branch, head] = [await currentBranch(root), await requireCommit(root, 'HEAD')]
-  const done = { isAway: false }
-  const isInTarget = async (commit: string) =>
-    !(await runGit(root, ['rev-list', '--max-count=1', head, `^${commit}`]))
-  const local = await findCommit(root, `refs/heads/${targetBranch}`)
-  if (!branch || !isOwnBranch(branch) || (local && (await isInTarget(local)))) return done
-  const work = { cwd: root, head, target: targetBranch }
-  const at = await findArrivedAt(work)
-  if (!at) return { isAway: await hasArrived(work) }
-  if ((await isInTarget(at)) || (await runGit(root, ['status', '--porcelain', '--untracked-files=no'])))
-    return done
+  if (!branch || !isOwnBranch(branch) || (await isHeldByOperation(gitDir))) return null
+  const { left, since } = await findArrival({ cwd: root, head, target })
+  const at = await findArrivedAt({ cwd: root, head: since, target })
+  // The target branch has the commits themselves, or none of them yet.
+  if (at && !(await runGit(root, ['rev-list', '--max-count=1', since, `^${at}`]))) return null
+  // A rebase would leave out merges, and what was settled in them.
+  if (left.length && (await runGit(root, ['rev-list', '--merges', '--no-walk', ...left]))) return null
+  return { at, branch, left, since, target }
+}
+const cantGoOn = ({ branch, target }: WayAhead, why: string) =>
+  new GitError(
+    `A part of ${branchLabel(branch)} is merged into ${branchLabel(target)}, and the rest doesn't fit there: ${why.replace(/\.$/, '')}.`,
+    'wouldConflict',
+  )
+/** Returns a commit with the state that a worktree would have at the commit ahead. Conflicts are an error. */
+export async function tryAhead(
+  cwd: string,
+  ahead: WayAhead,
+  state: string,
+  objects: OwnObjects = {},
+): Promise<string> {
+  const { at, since } = ahead
+  const { conflicts, tree } = await tryChange(cwd, since, state, at!, objects)
+  if (conflicts.length) throw cantGoOn(ahead, describeConflicts(conflicts))
+  const args = ['commit-tree', '-p', at!, '-m', 'To compare', tree]
+  return (await runGit(cwd, args, { env: { ...NOBODY, ...objects } })).trim()
+}
+
+/**
+ * Moves a worktree's branch past its merged commits. Later commits and uncommitted changes are taken along. `isAway` is true if the
+ * merge has to be fetched first.
+ */
+export async function leaveArrivedCommits(request: ArrivedWorktree): Promise<{ isAway: boolean }> {
+  const { root } = await requireRepository(request.cwd)
+  const ahead = await findWayAhead(request)
+  if (!ahead?.at) return { isAway: ahead !== null }
+  const { at, branch, left, since } = ahead
   // A remote that still has this branch would refuse a push with another history. So the next commits get a new branch.
   const isPublished = await runGit(root, ['for-each-ref', '--count=1', `refs/remotes/*/${branch}`])
   const next = isPublished ? await findFreeBranch(root, branch) : branch
-  await switchTo(root, '--no-track', '--force-create', next, at)
-  await noteOwnBranch(root)
-  await noteStart(root, { commit: at, branch: at === local ? targetBranch : null })
+  const misfit = await moveWorktree(root, { branch: next, to: at, left, since })
+  if (misfit) throw cantGoOn(ahead, misfit)
+  const { targetBranch } = request
+  const isHere = at === (await findCommit(root, `refs/heads/${targetBranch}`))
+  await noteStart(root, { commit: at, branch: isHere ? targetBranch : null })
   if (next !== branch) await runGit(root, ['branch', '-D', '--', branch])
-  return done
+  return { isAway: false }
 }

@@ -2,13 +2,14 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
+import { findBranchHolder, moveBranch } from '../branch-holders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findWorktreeLoss } from '../trust.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
-import { bringBranchHere, isFree, readPrefix, readWorktrees } from './worktrees.ts'
+import { bringBranchHere, readPrefix, readWorktrees } from './worktrees.ts'
 
 interface LostFolder {
   cwd: string
@@ -124,11 +125,11 @@ async function moveAhead(cwd: string, branch: string | null, after: string): Pro
   const head = `refs/heads/${branch}`
   const args = ['for-each-ref', '--format=%(objectname)%(upstream)', head, `refs/remotes/*/${branch}`]
   const [before = '', ...theirs] = (await runGit(cwd, args)).trim().split('\n')
-  if (!branch || !before || theirs.length || before.includes('refs/') || !(await isFree(cwd, branch)))
-    return false
+  if (!branch || !before || theirs.length || before.includes('refs/')) return false
+  if (await findBranchHolder(cwd, branch)) return false
   // After a squash merge, the target lacks the branch's own commits. If work continued on them, they would be merged twice.
   if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
-  await runGit(cwd, ['update-ref', '-m', 'merge: Fast-forward', head, after, before])
+  await moveBranch(cwd, branch, { from: before, to: after, note: 'merge: Fast-forward' })
   return true
 }
 

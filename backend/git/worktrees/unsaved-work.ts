@@ -4,12 +4,13 @@ import { lstatSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { findProgramIn } from '../../disk-space/folder-use.ts'
-import { isFetchedAgain, listOnlyHere } from '../../disk-space/only-here.ts'
+import { comesBack, listOnlyHere } from '../../disk-space/only-here.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findArrival } from './arrival.ts'
+import { readNoted } from './noted-files.ts'
 import { findWorktree } from './worktrees.ts'
 
 export interface UnsavedWork {
@@ -84,8 +85,7 @@ async function hasOwnWork(module: string): Promise<boolean> {
     const [, gitDir = ''] = /^gitdir: (.*)$/m.exec(readFileSync(join(module, '.git'), 'utf8')) ?? []
     const run = runInWorktree(module, resolve(module, gitDir))
     const entries = (await run(['status', ...STATUS])).split('\0').filter(Boolean)
-    if (entries.some(entry => !entry.startsWith('!! ') || !isFetchedAgain(module, entry.slice(3))))
-      return true
+    if (entries.some(entry => !entry.startsWith('!! ') || !comesBack(module, entry.slice(3)))) return true
     return Number(await run(['rev-list', '--count', '--all', 'HEAD', '--not', '--remotes'])) > 0
   } catch {
     return true
@@ -137,7 +137,8 @@ export async function readUnsavedWork({
     findRepositories(place, run),
     findWorker(place),
   ])
-  const entries = status.split('\0').filter(Boolean)
+  const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
+  const entries = status.split('\0').filter(entry => entry && !first.has(entry.slice(3)))
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
     uncommitted: ignored.length < entries.length || isHiding || isPutAside,

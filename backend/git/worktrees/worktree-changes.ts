@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { lstat, readlink } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type {
   GitDiffFile,
   GitRepoSummary,
@@ -13,8 +13,10 @@ import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
 import { findPullPush } from '../push-target.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
-import { type Repository, findRepository } from '../repository.ts'
+import { type Repository, findRepository, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { findCheckout } from '../trust.ts'
+import { readNoted } from './noted-files.ts'
 
 /** Limits for reading changed files. Without them, a folder full of data would delay the status. */
 const MAX_READ_FILES = 2000
@@ -27,12 +29,27 @@ const AT_ONCE = 32
 /** Tells if a file is binary, by git's own rule: it has a NUL in its first 8,000 bytes. */
 export const isBinary = (bytes: Uint8Array) => bytes.subarray(0, 8000).includes(0)
 
+/**
+ * Lists the changed files that were there before anybody worked in this checkout, and are still the same. They are no work, and have
+ * to stay out of commits.
+ */
+export function readFirstFiles(cwd: string): Set<string> {
+  const checkout = findCheckout(cwd)
+  if (!checkout) return new Set()
+  return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
+}
+
 export async function readGitStatus(
   { root }: Pick<Repository, 'root'>,
   untracked: 'all' | 'normal',
 ): Promise<Status> {
-  const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${untracked}`]
-  return parseStatus(await runGit(root, [...args, '--find-renames']))
+  const first = readFirstFiles(root)
+  // Git would otherwise name only the folder of new files.
+  const shown = first.size ? 'all' : untracked
+  const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${shown}`]
+  const status = parseStatus(await runGit(root, [...args, '--find-renames']))
+  const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
+  return { ...status, entries }
 }
 
 /** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */
@@ -199,6 +216,31 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
     },
   )
   return { staged, unstaged, summary: await summarize(repository, status) }
+}
+
+/**
+ * Lists all files of a checkout that differ from a commit, with what isn't committed. Nothing is written for that, and of large new
+ * files only the lines are counted.
+ */
+export async function readFilesSince(path: string, commit: string): Promise<GitDiffFile[]> {
+  const { root } = await requireRepository(path)
+  const [{ entries }, output] = await Promise.all([
+    readGitStatus({ root }, 'all'),
+    runGit(root, ['diff', ...LIST_FILES, commit, '--']),
+  ])
+  const added = await mapSome(
+    entries.filter(({ unstagedKind }) => unstagedKind === 'untracked'),
+    async (entry, index): Promise<GitDiffFile> => {
+      const file = join(root, entry.path)
+      const { isFile, key } = await readFileKey(file, false)
+      const count = isFile && index < MAX_READ_FILES ? await countNewFile(file, key) : NOTHING
+      return { path: entry.path, previousPath: null, kind: 'added', deletions: 0, ...count }
+    },
+  )
+  const first = readFirstFiles(root)
+  const known = parseDiffFiles(output).filter(file => !first.has(file.path))
+  const files = new Map([...known, ...added].map(file => [file.path, file]))
+  return [...files.values()].toSorted((one, other) => (one.path < other.path ? -1 : 1))
 }
 
 /** Returns the branch and the state of the checkout that contains a folder. Null outside of a repository. */

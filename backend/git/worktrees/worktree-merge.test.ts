@@ -1,11 +1,14 @@
 import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
+import { readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
+import { findUnsavedWork } from './unsaved-work.ts'
 import { readWorktree } from './worktree-changes.ts'
 import { addWorktree } from './worktrees.ts'
 
@@ -52,6 +55,47 @@ test('previews and merges commits and uncommitted changes, which need a message'
     'add loose\n',
   ])
   expect(await preview()).toMatchObject({ files: [], commits: [] })
+})
+
+test('a preview leaves nothing in the repository, whatever the files hold', async () => {
+  writeFileSync(join(tree, 'file'), 'a\nb\n')
+  writeFileSync(join(tree, 'model.bin'), randomBytes(100_000))
+  const count = () => repo.git('count-objects')
+  const before = count()
+  const { files } = await preview()
+  const work = { projectCwd: cwd, worktreePath: tree, beganOn: 'main', mode: 'merge' as const, paths: [] }
+  const { conflict, paths } = await readTaskWork(work)
+  expect(files).toMatchObject([
+    { path: 'file', kind: 'modified', additions: 1 },
+    { path: 'model.bin', kind: 'added', binary: true },
+  ])
+  expect([conflict, paths]).toEqual([null, ['file', 'model.bin']])
+  expect(count()).toBe(before)
+})
+
+test('files that a new worktree had before anybody worked there are no work', async () => {
+  // Git LFS installs its hooks in each new worktree. Where the project keeps hooks of its own, these aren't ignored.
+  repo.write('.husky/pre-commit', '')
+  repo.commit('hooks')
+  repo.git('config', 'core.hooksPath', '.husky')
+  const hook = join(cwd, '.husky/post-checkout')
+  writeFileSync(hook, '#!/bin/sh\nmkdir -p .husky/_ && echo lfs | tee .husky/pre-push .husky/_/h >file\n')
+  chmodSync(hook, 0o755)
+  repo.commit('post-checkout')
+  const late = await addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'late', start: null })
+  tree = late.path
+  const unsaved = () => findUnsavedWork({ cwd, path: tree, targetBranch: 'main' })
+  expect(inTree('status', '--short').split('\n')).toHaveLength(4)
+  expect([await readWorktree({ cwd: tree }), await unsaved()]).toMatchObject([
+    { staged: [], unstaged: [] },
+    { uncommitted: false },
+  ])
+  writeFileSync(join(tree, 'new'), 'x\n')
+  expect((await preview()).files).toMatchObject([{ path: 'new' }])
+  await merge('add new')
+  expect(repo.git('show', '--name-only', '--format=')).toBe('new\n')
+  writeFileSync(join(tree, '.husky/pre-push'), 'changed by hand')
+  expect(await unsaved()).toMatchObject({ uncommitted: true })
 })
 
 test.each([
@@ -161,6 +205,64 @@ test.each([
   })
   expect([inTree('log', '--oneline'), repo.git('status', '--porcelain')]).toEqual(before)
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
+})
+
+test.each([
+  ['a rebase', 'git rebase --exec false HEAD~1', 'main is being rebased in '],
+  [
+    'a rebase of the branch above it',
+    'git switch -qc above && git commit -q --allow-empty -m x && git rebase --update-refs --exec false HEAD~2',
+    'main is being rebased in ',
+  ],
+  ['a bisect', 'git bisect start HEAD HEAD~1 && git checkout -q HEAD~1', 'main is being bisected in '],
+])('a branch is not moved under %s of it', async (_, command, refusal) => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  repo.commit('second')
+  const read = () => [repo.git('rev-parse', 'main'), inTree('status', '--short'), inTree('log', '--oneline')]
+  const before = read()
+  execFileSync('sh', ['-c', `${command} || true`], { cwd, stdio: 'ignore' })
+  await expect(merge('add new')).rejects.toMatchObject({
+    message: expect.stringContaining(refusal + cwd),
+    reason: 'unfinishedAtTarget',
+  })
+  expect(read()).toEqual(before)
+})
+
+test.each([
+  ['a squash', () => repo.git('merge', '-q', '--squash', 'velmora/fix') + repo.commit('squashed')],
+  ['a rebase', () => repo.git('cherry-pick', 'velmora/fix~..velmora/fix')],
+  ['a merge', () => repo.git('merge', '-q', '--no-ff', 'velmora/fix')],
+])('what follows %s of earlier work does not conflict with that', async (_, bring) => {
+  const change = (text: string) => writeFileSync(join(tree, 'file'), text)
+  change('one\n')
+  inTree('commit', '-qam', 'one')
+  repo.write('other', 'o\n')
+  repo.commit('other')
+  bring()
+  const merged = repo.git('rev-parse', 'main').trim()
+  expect(await preview()).toMatchObject({ files: [], commits: [] })
+  change('one\ntwo\n')
+  inTree('commit', '-qam', 'two')
+  change('one\ntwo\nthree\n')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  const { files } = await preview()
+  expect(files).toMatchObject([{ path: 'file', additions: 2, deletions: 0 }, { path: 'new' }])
+
+  // Whatever doesn't fit the merged state leaves everything as it is.
+  repo.write('file', 'one\nsomething else\n')
+  repo.commit('elsewhere')
+  const before = [inTree('status', '--porcelain', '--branch'), inTree('rev-parse', 'HEAD')]
+  await expect(merge('three')).rejects.toMatchObject({
+    message: expect.stringMatching(/conflict in file/),
+    reason: 'wouldConflict',
+  })
+  expect([inTree('status', '--porcelain', '--branch'), inTree('rev-parse', 'HEAD')]).toEqual(before)
+
+  repo.git('reset', '-q', '--hard', merged)
+  await merge('three')
+  expect(readFileSync(join(cwd, 'file'), 'utf8')).toBe('one\ntwo\nthree\n')
+  const news = repo.git('log', '--no-merges', '--format=%s', `${merged}..main`)
+  expect([news, repo.git('stash', 'list')]).toEqual(['three\ntwo\n', ''])
 })
 
 test('merges also for people who only want fast-forwards, once their branch has moved on', async () => {

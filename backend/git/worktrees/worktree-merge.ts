@@ -3,38 +3,25 @@ import { nameFew } from '@shared/count-text.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
+import { findBranchCheckout, moveBranch } from '../branch-holders.ts'
 import { commitChanges, requireShown } from '../changes.ts'
 import { readLog } from '../commits.ts'
-import { readRefDiff } from '../reads/diffs.ts'
 import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
-import { withOwnIndex } from '../own-index.ts'
+import type { OwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
-import { GitError, runGit } from '../run-git.ts'
+import { GitError, reword, runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
+import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
-import { readGitStatus } from './worktree-changes.ts'
-import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
+import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
+import { readFilesSince, readGitStatus } from './worktree-changes.ts'
+import { findWorktree, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
-
-/**
- * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
- */
-export async function captureState(path: string): Promise<string> {
-  const { root, gitDir } = await requireRepository(path)
-  const head = await requireCommit(root, 'HEAD')
-  if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
-  return await withOwnIndex(gitDir, async env => {
-    await runGit(root, ['add', '--all', '--', ':/'], { env })
-    const tree = (await runGit(root, ['write-tree'], { env })).trim()
-    const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
-    return (await runGit(root, args)).trim()
-  })
-}
 
 /** Returns the full name of the branch that was last checked out in a checkout whose HEAD is detached now. */
 async function findLastBranch(root: string): Promise<string | null> {
@@ -126,18 +113,18 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
     requireTarget(projectCwd, merge.targetBranch),
     findWorktree(projectCwd, worktreePath),
   ])
-  const [state, head] = await Promise.all([captureState(worktreePath), requireCommit(worktreePath, 'HEAD')])
+  const head = await requireCommit(worktreePath, 'HEAD')
   const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
-  const [diff, commits] = await Promise.all([
-    readRefDiff({ cwd: projectCwd, base: since, head: state, mergeBase: false }),
+  const [files, commits] = await Promise.all([
+    readFilesSince(worktreePath, since),
     left.length
       ? readLog(projectCwd, ['--no-walk=unsorted', ...left.slice(0, MAX_COMMITS)], MAX_COMMITS)
       : [],
   ])
   return {
-    files: diff?.files ?? [],
+    files,
     baseSha: since,
-    headSha: state,
+    headSha: head,
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
   }
 }
@@ -150,8 +137,9 @@ export async function mergeTrees(
   theirs: string,
   /** The worktree in which the person can resolve conflicts. The error message names it. */
   worktreePath?: string,
+  objects?: OwnObjects,
 ): Promise<string> {
-  const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs)
+  const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs, objects)
   if (!files.length) return tree
   const begun = worktreePath && (await readOperation((await requireRepository(worktreePath)).gitDir, []))
   const remedy =
@@ -164,9 +152,9 @@ export async function mergeTrees(
 /** Names the folder of the target branch, because the files in the way are there and not in the worktree. */
 const failedAt = (
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
-  message: string,
+  error: GitError,
   reason: FailureReason = 'failedAtTarget',
-) => new GitError(`In ${path}, where ${branch} is checked out: ${message}`, reason)
+) => reword(error, `In ${path}, where ${branch} is checked out: ${error.message}`, reason)
 
 export async function requireRoom(
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
@@ -186,8 +174,8 @@ export async function requireRoom(
       'unfinishedAtTarget',
     )
   }
-  await requireNothingOverwritten(repository, merged.tree).catch((error: unknown) => {
-    throw failedAt({ path, branch }, toErrorMessage(error))
+  await requireNothingOverwritten(repository, merged.tree).catch((error: GitError) => {
+    throw failedAt({ path, branch }, error)
   })
 }
 
@@ -196,7 +184,7 @@ export interface WrittenMerge extends WorktreeMerge {
   /** The files that the person saw. If the worktree has changes in others, nothing is merged. */
   only?: readonly string[]
   /** The `fileKey` of each file that the person saw. If one has changed since, nothing is merged. */
-  shown?: Readonly<Record<string, string>>
+  shown?: Readonly<Record<string, string>> | undefined
   /** True if the person wrote the message. The merge then gets a commit with it, even where a fast-forward would do. */
   isWritten?: boolean
 }
@@ -217,7 +205,9 @@ async function prepareMerge(request: WrittenMerge) {
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
   const returning = await findTakenBack(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
-  const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
+  const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: target })
+  const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state) : state
+  const tree = await mergeTrees(projectCwd, target, before, merged, worktreePath)
   const [heading = ''] = message.trim().split('\n')
   const title = workTitle(heading)
   // The changes may have been committed by an earlier try, whose merge failed. The merge then doesn't get the same subject again.
@@ -229,9 +219,9 @@ async function prepareMerge(request: WrittenMerge) {
   const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
   const findBase = async (commit: string) =>
     (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
-  const base = await findBase(state)
-  const places = await readWorktrees(projectCwd)
-  const place = places.find(({ branch, prunable }) => branch === target && !prunable)
+  const base = await findBase(merged)
+  const checkout = await findBranchCheckout(projectCwd, target)
+  const place = checkout && { path: checkout.path, branch: target }
   if (place) {
     const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
     await requireRoom(place, { before, tree, isAhead })
@@ -246,7 +236,17 @@ async function prepareMerge(request: WrittenMerge) {
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
     await requireShown(worktreePath, entries, shown)
   }
-  return { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree }
+  return {
+    before,
+    entries,
+    findBase,
+    isBehind: !!ahead?.at,
+    mergeMessage,
+    needsCommit,
+    place,
+    target,
+    worktree,
+  }
 }
 
 /**
@@ -265,10 +265,14 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
   const { projectCwd, worktreePath, message, autoStageAll, only, shown } = request
-  const plan = await prepareMerge(request)
+  let plan = await prepareMerge(request)
+  if (plan?.isBehind) {
+    await leaveArrivedCommits({ cwd: worktreePath, targetBranch: plan.target })
+    // The files were compared with those that the person saw, and may have newer lines of the target branch now.
+    plan = await prepareMerge({ ...request, shown: undefined })
+  }
   if (!plan) return null
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
-  const targetRef = `refs/heads/${target}`
   if (entries.length) {
     // Commits only the files that were there before. What a hook or a running server writes meanwhile stays in the worktree,
     // which is then kept.
@@ -310,8 +314,8 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         const begun = fault ? ` The merge is still under way there: ${fault}` : ''
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
         const isHeldUp = HELD_UP.includes(reasonOf(error))
-        const message = toErrorMessage(error) + done + begun
-        throw failedAt(place, message, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
+        const told = reword(error as GitError, toErrorMessage(error) + done + begun)
+        throw failedAt(place, told, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
       }
     }
     await whileEndingBySelf(gitDir, merge)
@@ -337,13 +341,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     ]
     merged = (await runGit(projectCwd, ['commit-tree', ...args], OPTIONS)).trim()
   }
-  await runGit(projectCwd, [
-    'update-ref',
-    '-m',
-    `merge ${worktree.branch ?? head}`,
-    targetRef,
-    merged,
-    before,
-  ])
+  const note = `merge ${worktree.branch ?? head}`
+  await moveBranch(projectCwd, target, { from: before, to: merged, note })
   return null
 }

@@ -292,28 +292,40 @@ test('work that was squash-merged into its target is not lost with its worktree'
   git('commit', '-qm', 'squashed')
   commit(cwd, 'other', 'later work')
   expect(await countLost()).toBe(0)
-  // The fix was merged before, so it stays merged after its revert on main.
+  // After a revert, main lacks the fix again, and only the worktree has it.
   git('revert', '--no-edit', 'HEAD~')
-  expect(await countLost()).toBe(0)
+  expect(await countLost()).toBe(3)
 })
 
-test('only a worktree without any work is brought to the newest commit', async () => {
-  writeFileSync(join(cwd, 'a'), 'a')
+test('a worktree without commits is brought to the newest commit with its changes, unless they conflict', async () => {
+  writeFileSync(join(cwd, 'a'), 'a\n')
   git('add', 'a')
   git('commit', '-q', '-m', 'first')
-  const add = async (name: string) =>
-    (await addWorktree({ cwd, parent: join(folder, 'trees'), name, start: null })).path
-  const [idle, changed, ahead] = [await add('idle'), await add('changed'), await add('ahead')]
-  writeFileSync(join(idle, 'plan.md'), 'left by planning')
-  writeFileSync(join(changed, 'a'), 'x')
+  const add = async (name: string, file = '') => {
+    const { path } = await addWorktree({ cwd, parent: join(folder, 'trees'), name, start: null })
+    if (file) writeFileSync(join(path, file), name)
+    return path
+  }
+  const [idle, changed, ahead] = [await add('idle', 'plan.md'), await add('changed', 'a'), await add('ahead')]
+  // Two tasks make the same file.
+  const twice = await add('twice', 'package.json')
   git('-C', ahead, 'commit', '-q', '--allow-empty', '-m', 'work')
-  // The commit on which all three began is gone.
-  writeFileSync(join(cwd, 'b'), 'b')
+  // The commit on which all of them began is gone.
+  writeFileSync(join(cwd, 'package.json'), 'b')
   git('add', '.')
   git('commit', '-q', '--amend', '-m', 'first and more')
-  for (const path of [idle, changed, ahead]) await renewWorktree({ cwd: path, targetBranch: 'main' })
-  expect([idle, changed, ahead].map(path => existsSync(join(path, 'b')))).toEqual([true, false, false])
-  expect(git('-C', idle, 'status', '--porcelain', '--branch')).toBe('## velmora/idle\n?? plan.md\n')
+  const all = [idle, changed, ahead, twice]
+  for (const path of all) await renewWorktree({ cwd: path, targetBranch: 'main' })
+  const read = (path: string) => [
+    git('-C', path, 'log', '-1', '--format=%s').trim(),
+    git('-C', path, 'status', '--porcelain').trim(),
+  ]
+  expect(all.map(read)).toEqual([
+    ['first and more', '?? plan.md'],
+    ['first and more', 'M a'],
+    ['work', ''],
+    ['first', '?? package.json'],
+  ])
 })
 
 test('after a squash merge, a worktree continues without the merged commits, on a branch that can be pushed', async () => {
@@ -336,14 +348,15 @@ test('after a squash merge, a worktree continues without the merged commits, on 
   }
   for (const path of [merged, published, open]) {
     writeFileSync(join(path, 'new.txt'), 'stays')
+    writeFileSync(join(path, 'a'), 'changed since')
     await leaveArrivedCommits({ cwd: path, targetBranch: 'main' })
   }
   expect(git('log', '--format=%s', 'main..velmora/merged', '--')).toBe('')
   const branches = [merged, published, open].map(path => git('-C', path, 'status', '--porcelain', '--branch'))
   expect(branches).toEqual([
-    '## velmora/merged\n?? new.txt\n',
-    '## velmora/published-2\n?? new.txt\n',
-    '## velmora/open\n?? new.txt\n',
+    '## velmora/merged\n M a\n?? new.txt\n',
+    '## velmora/published-2\n M a\n?? new.txt\n',
+    '## velmora/open\n M a\n?? new.txt\n',
   ])
   expect(git('log', '--format=%s', 'main..velmora/open')).toBe('open\n')
 })

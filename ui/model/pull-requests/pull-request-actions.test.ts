@@ -25,20 +25,31 @@ test.each<[given: Partial<PullRequestActions>, main: string | undefined, menu: s
   expect(entries.map(({ label }) => label)).toEqual(menu)
 })
 
-test('the merge message names the head branch, the squash message lists the commits, a rebase has none', () => {
+test('the merge message names the head branch, the squash message lists the commits and credits, a rebase has none', () => {
   const pull = {
     summary: { number: 7, title: ' Pay by card ' },
     headRef: 'cards',
     headRepoFullName: 'ann/shop',
     isCrossRepository: true,
   } as PullRequestDetail
+  const describe = (subject: string, ...credits: string[]) => ({
+    subject,
+    messageTooltip: `${subject}\n\n${credits.join('\n')}`,
+  })
+  const [ann, bob] = ['Signed-off-by: Ann <ann@shop.example>', 'Co-authored-by: Bob <bob@shop.example>']
   const textOf = (method: 'merge' | 'squash' | 'rebase') =>
-    pullRequestMergeMessage(method, pull, [{ subject: 'Add cards' }, { subject: 'Fix cards' }])
+    pullRequestMergeMessage(method, pull, [
+      describe('Add cards', ann),
+      describe('Fix cards', 'Fixes: #3', bob, ann),
+    ])
   expect(textOf('merge')).toEqual({
     title: 'Merge pull request #7 from ann/cards',
     message: 'Pay by card',
   })
-  expect(textOf('squash')).toEqual({ title: 'Pay by card (#7)', message: '* Add cards\n* Fix cards' })
+  expect(textOf('squash')).toEqual({
+    title: 'Pay by card (#7)',
+    message: `* Add cards\n* Fix cards\n\n${ann}\n${bob}`,
+  })
   expect(textOf('rebase')).toEqual({ title: '', message: '' })
   for (const [method, title] of [
     ['merge', 'Merge pull request !7 from ann/cards'],

@@ -1,5 +1,10 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import type { MergeMethod, PullRequestActions, PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type {
+  MergeMethod,
+  PullRequestActions,
+  PullRequestCommit,
+  PullRequestDetail,
+} from '@shared/pull-requests/records.ts'
 import { formatPullRequestNumber } from './references.ts'
 
 export type PullRequestActionHandlers = Record<
@@ -102,24 +107,31 @@ export const MERGE_METHOD_LABELS: Record<MergeMethod, string> = {
 }
 const MOST_SUBJECTS = 50
 
+/** Matches the lines at the end of a commit message that name further authors, or vouch for the origin of the code. */
+const CREDITS = /^(co-authored-by|signed-off-by):[ \t]*\S.*$/gim
+/** Returns these lines of all commits, each once. After a squash, no other commit of the target branch has them. */
+function listCredits(commits: readonly SquashedCommit[]): string[] {
+  const lines = commits.flatMap(({ messageTooltip }) => messageTooltip.match(CREDITS) ?? [])
+  return [...new Map(lines.map(line => [line.trim().toLowerCase(), line.trim()])).values()]
+}
+
+type SquashedCommit = Pick<PullRequestCommit, 'subject' | 'messageTooltip'>
 export function pullRequestMergeMessage(
   method: MergeMethod,
   pull: PullRequestDetail,
-  commits: readonly { subject: string }[] | null,
+  commits: readonly SquashedCommit[] | null,
 ): { title: string; message: string } {
   const { headRef, headRepoFullName, isCrossRepository, summary } = pull
   const title = summary.title.trim()
   // At GitLab, "#7" in a commit would name an issue, and the commit would be listed there.
   const number = formatPullRequestNumber(pull, summary.number)
   if (method === 'rebase') return { title: '', message: '' }
-  if (method === 'squash')
-    return {
-      title: `${title} (${number})`,
-      message: (commits ?? [])
-        .slice(0, MOST_SUBJECTS)
-        .map(({ subject }) => `* ${subject}`)
-        .join('\n'),
-    }
+  if (method === 'squash') {
+    const all = commits ?? []
+    const subjects = all.slice(0, MOST_SUBJECTS).map(({ subject }) => `* ${subject}`)
+    const message = [subjects, listCredits(all)].map(lines => lines.join('\n')).filter(Boolean)
+    return { title: `${title} (${number})`, message: message.join('\n\n') }
+  }
   const owner = isCrossRepository && headRepoFullName?.split('/')[0]
   const head = owner ? `${owner}/${headRef}` : headRef
   return { title: `Merge pull request ${number} from ${head}`, message: title }

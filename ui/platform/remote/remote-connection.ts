@@ -1,5 +1,5 @@
 import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
-import { KnownError } from '@shared/errors.ts'
+import { fromFailedReply } from '@shared/errors.ts'
 import {
   BEAT,
   REFUSED,
@@ -212,7 +212,7 @@ export class RemoteConnection {
       const asked = this.waiting.get(message.id)
       this.waiting.delete(message.id)
       if ('unknown' in message) asked?.reject(new LostRequest(UNANSWERED))
-      else if ('error' in message) asked?.reject(new KnownError(message.error, message.reason))
+      else if ('error' in message) asked?.reject(fromFailedReply(message))
       else asked?.resolve(message.result)
     }
   }

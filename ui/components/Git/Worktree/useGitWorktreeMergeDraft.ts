@@ -1,3 +1,4 @@
+import { isOwnWorktree } from '@shared/project-envs.ts'
 import { type KeyedPendingGate, useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
@@ -24,7 +25,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   clearMessages: () => void
 } {
   const drafts = useSharedDrafts()
-  const { state } = useVelmora()
+  const { getGitLinkedWorktreeForPath, state } = useVelmora()
   const field = (name: string) => (): DraftPath => {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
@@ -42,10 +43,14 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     message: useWorkspaceDraft(text('message'), () => '', { isOfSubject: true }),
     proposal: useWorkspaceDraft(text('proposal'), () => '', { isOfSubject: true }),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
-    // Keep the worktree by default on a device that may not delete folders.
+    // By default, keep a worktree that the person has made, and keep any on a device that may not delete folders.
     keep: useWorkspaceDraft(
       text('keep'),
-      () => !hasRemoteControlPermission(state.settings, 'allowDiskCleanup'),
+      () => {
+        const { worktree } = getGitLinkedWorktreeForPath(place().worktreePath) ?? {}
+        const isTheirs = worktree !== undefined && !isOwnWorktree(worktree)
+        return isTheirs || !hasRemoteControlPermission(state.settings, 'allowDiskCleanup')
+      },
       { isOfSubject: true },
     ),
     generation: useKeyedPendingGate(running('generate')),

@@ -1,5 +1,6 @@
 import type { GitLogCommit } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
+import { isOwnWorktree } from '@shared/project-envs.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
@@ -37,6 +38,8 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
   const { state } = store
   const { tell } = useGitOutcomeToasts()
   const found = shallowRef<Task | null>(null)
+  /** Whether the person has made the worktree, and not Orvo. Read before the merge, which may delete it. */
+  let isTheirs = false
   const findPath = () => (canReadTasks(state.settings) ? worktreePath() : '')
   async function find(path: string): Promise<void> {
     found.value = null
@@ -50,13 +53,17 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
 
   return {
     async findLate() {
+      const { worktree } = store.getGitLinkedWorktreeForPath(worktreePath()) ?? {}
+      isTheirs = worktree !== undefined && !isOwnWorktree(worktree)
       if (!found.value) await find(findPath())
     },
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
     tellMerged(into, { keptFor, path, projectId, work }) {
-      const news = keptFor ? `The worktree stays, as ${keptFor}.` : undefined
+      const isGone = !store.getGitLinkedWorktrees(projectId).some(known => known.path === path)
+      const deleted = isGone && isTheirs ? `The folder ${path} is deleted.` : undefined
+      const news = keptFor ? `The worktree stays, as ${keptFor}.` : deleted
       const remove: Toast['actions'] =
         keptFor && hasRemoteControlPermission(state.settings, 'allowDiskCleanup')
           ? [

@@ -1,0 +1,33 @@
+import { LISTED } from '../changes.ts'
+import { type OwnObjects, withOwnIndex } from '../own-index.ts'
+import { NOBODY, READS_FILES } from '../put-away.ts'
+import { exactPath, requireCommit, requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+import { readFirstFiles, readGitStatus } from './worktree-changes.ts'
+
+interface Capture {
+  objects?: OwnObjects
+  leavesOutNew?: boolean
+}
+/**
+ * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
+ */
+export async function captureState(
+  path: string,
+  { leavesOutNew = false, objects = {} }: Capture = {},
+): Promise<string> {
+  const { root, gitDir } = await requireRepository(path)
+  const head = await requireCommit(root, 'HEAD')
+  if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
+  const leftOut = [...readFirstFiles(root)].map(name => exactPath(name).replace('(', '(exclude,'))
+  // Compressing large files would take longer than everything else, and own objects are deleted soon.
+  const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
+  return await withOwnIndex(gitDir, async index => {
+    const env = { ...NOBODY, ...index, ...objects }
+    const add = [...fast, 'add', leavesOutNew ? '--update' : '--all', ...LISTED]
+    await runGit(root, add, { ...READS_FILES, input: [':/', ...leftOut].join('\0'), env })
+    const tree = (await runGit(root, ['write-tree'], { env })).trim()
+    const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
+    return (await runGit(root, args, { env })).trim()
+  })
+}
