@@ -29,7 +29,7 @@ import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
 import { plainOutput } from './plain-output.ts'
-import { canTellFront, findShellFolder, hasStartedAnything, isInFront } from './process-tree.ts'
+import { canTellFront, findShellFolder, hasStartedAnything, isInFront, listJobs } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -311,6 +311,7 @@ export class TerminalSession {
       this.blocks?.follow({
         write: data => void this.pty?.write(data),
         isInFront: () => this.pid !== undefined && isInFront(this.pid),
+        listJobs: () => (this.pid === undefined ? [] : listJobs(this.pid)),
       })
       this.id = id
       this.exitCode = null

@@ -455,6 +455,15 @@ test.each(Object.entries(verify).filter(([name]) => findProgram(name)))(
     await expect.poll(async () => (await read()).shell.typedAhead?.text).toBe('true echo one')
   },
 )
+test('a background job is named although the shell is still busy with its prompt', async () => {
+  const { last, submit } = await openShell('bash', `PROMPT_COMMAND='[ ! -e ~/slow ] || ${WAIT}'\n`)
+  await submit('touch ~/slow; sleep 99 &')
+  await expect.poll(last).toMatchObject({ status: 'done' })
+  await expect
+    .poll(() => service.listActivity!(), { timeout: 3000 })
+    .toMatchObject([{ live: true, command: 'touch ~/slow; sleep 99 &' }])
+  goOn()
+})
 test.skipIf(!findProgram('zsh'))('zsh can ask about the spelling of a command', async () => {
   const { last, submit, type } = await openShell('zsh', 'setopt correct\n')
   await submit('ech one')

@@ -177,6 +177,14 @@ export class BlockTracker {
     const last = this.blocks.at(-1)
     return last?.status === 'running' ? last : null
   }
+  /** The last command. */
+  get latest(): TerminalBlock | null {
+    return this.blocks.findLast(({ command }) => command) ?? null
+  }
+  /** True between a command's end and the next prompt, when the shell hasn't told yet whether it has left jobs. */
+  get hasUntoldJobs(): boolean {
+    return this.phase === 'hooks'
+  }
   get hasRunCommands(): boolean {
     return this.blocks.some(({ command }) => command)
   }
