@@ -1,3 +1,4 @@
+import { movesUp } from '@shared/terminals/shorten-output.ts'
 import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 
 const LINE_FEED = 10
@@ -9,7 +10,7 @@ const LINE_FEED = 10
 export function keepLastLines(output: Buffer, lines: number): Buffer {
   let start = output.length
   for (let n = 0; n <= lines && start > 0; n++) start = output.lastIndexOf(LINE_FEED, start - 1)
-  if (start <= 0) return output
+  if (start <= 0 || movesUp(output.subarray(start))) return output
   const modes: TerminalModes = new Map()
   noteModes(modes, output.subarray(0, start))
   return Buffer.concat([Buffer.from(writeModes(modes)), output.subarray(start + 1)])

@@ -1,12 +1,16 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
+import type { TerminalSize } from '@shared/contract/terminals.ts'
 import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
+import { PastOutput } from './past-output.ts'
 
 const LIMIT = 2 * 1024 * 1024
+/** How much output is handed on at once when there is more than `LIMIT`. */
+const HANDED_ON = 1024 * 1024
 const ESCAPE = 0x1b
 
 /**
- * Keeps the latest output of a terminal, as the program has printed it. Offsets count every byte since the beginning, so that a
- * view can tell which output follows the part that it has.
+ * Keeps the latest output of a terminal, as the program has printed it, and the lines of earlier output. Offsets count every byte
+ * since the beginning, so that a view can tell which output follows the part that it has.
  */
 export class OutputRing {
   private chunks: Buffer[] = []
@@ -16,7 +20,10 @@ export class OutputRing {
   /** File with all output of a program that has ended. Its content is in memory only while it is being used. */
   private file: string | null = null
   private lastRead: WeakRef<Buffer> | undefined
+  private past: PastOutput | null = null
   endOffset = 0
+  /** Returns the size of the terminal in which the program prints. */
+  terminalSize = (): TerminalSize => ({ cols: 80, rows: 24 })
 
   constructor(seed?: Buffer) {
     if (!seed?.length) return
@@ -43,6 +50,11 @@ export class OutputRing {
     this.file = file
     this.lastRead = undefined
     this.chunks = []
+    this.past = null
+  }
+  /** True while earlier output is still being read for its lines. */
+  get isBehind(): boolean {
+    return this.past?.isReading ?? false
   }
   private get held(): readonly Buffer[] {
     if (!this.file) return this.chunks
@@ -66,30 +78,36 @@ export class OutputRing {
     this.chunks.push(bytes)
     this.size += bytes.length
     this.endOffset += bytes.length
-    while (this.size - this.chunks[0]!.length >= LIMIT) {
-      const dropped = this.chunks.shift()!
-      this.size -= dropped.length
-      noteModes(this.modes, dropped)
-    }
+    if (this.size >= LIMIT + HANDED_ON) this.handOn()
+  }
+  private handOn(): void {
+    let count = 0
+    while (this.size - this.chunks[count]!.length >= LIMIT) this.size -= this.chunks[count++]!.length
+    if (!count) return
+    const old = Buffer.concat(this.chunks.splice(0, count))
+    noteModes(this.modes, old)
+    this.past ??= new PastOutput(() => this.terminalSize())
+    this.past.push(old, Buffer.concat(this.chunks))
   }
 
   /**
    * Returns the output that a new view draws first, or the part of it that `cut` returns. Queries to the terminal are blanked
-   * out, because the view would answer them again, and the shell would take the answer for typed text. The length stays the same,
-   * so that offsets are valid. Don't write to the result: it may be the ring's own memory.
+   * out, because the view would answer them again, and the shell would take the answer for typed text. Don't write to the result:
+   * it may be the ring's own memory.
    */
   seed(cut = (output: Buffer) => output): Buffer {
-    const { held } = this
-    const isCutOff = this.endOffset > this.size && !this.file
-    const seed = held.length === 1 && !isCutOff ? held[0]! : Buffer.concat(held)
-    if (isCutOff) {
-      // Begins with a complete line. The incomplete one before it is replaced by the modes that earlier output has set.
-      const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
-      const modes = writeModes(this.modes)
-      seed.fill(0, 0, line)
-      if (modes.length <= line) seed.write(modes, 0, 'latin1')
-    }
-    return blankQuestions(cut(seed))
+    const { held, past } = this
+    if (!past) return blankQuestions(cut(held.length === 1 ? held[0]! : Buffer.concat(held)))
+    const latest = Buffer.concat(held)
+    // Begins with a complete line. The incomplete one before it is replaced by the modes that earlier output has set. The length
+    // stays the same, so that offsets are valid.
+    const line = Math.max(0, latest.subarray(0, 4096).indexOf(10))
+    const modes = writeModes(this.modes)
+    latest.fill(0, 0, line)
+    if (modes.length <= line) latest.write(modes, 0, 'latin1')
+    const end = cut(latest)
+    // Reading the earlier lines takes time, so it is done only for a part that contains them.
+    return blankQuestions(end === latest ? cut(Buffer.concat([past.read(), ...held])) : end)
   }
   /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. */
   read(offset: number, limit: number): Buffer | null {

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readlinkSync } from 'node:fs'
-import { listDescendants, readProcess } from '@system/processes.ts'
+import { listDescendants, listProcesses, readProcess } from '@system/processes.ts'
 
 /** Tells if a process has started others. On Windows, where processes aren't listed, the answer is always yes. */
 export function hasStartedAnything(pid: number): boolean {
@@ -13,6 +13,12 @@ export function isInFront(pid: number): boolean {
   const own = readProcess(pid)
   return own !== null && own.group === own.front
 }
+
+/** Lists the background jobs of a shell: what it has started in groups of their own that aren't in the foreground. */
+export const listJobs = (shell: number): number[] =>
+  listProcesses().flatMap(({ front, group, parent, pid }) =>
+    parent === shell && group === pid && group !== front ? pid : [],
+  )
 
 /** Matches the prompts of PowerShell and cmd, which name the current folder. */
 const WINDOWS_PROMPT = /([a-z]:\\[^<>|"*?]*)> ?$/i

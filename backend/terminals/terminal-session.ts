@@ -29,7 +29,7 @@ import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
 import { plainOutput } from './plain-output.ts'
-import { canTellFront, findShellFolder, hasStartedAnything, isInFront } from './process-tree.ts'
+import { canTellFront, findShellFolder, hasStartedAnything, isInFront, listJobs } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -124,7 +124,7 @@ export class TerminalSession {
    */
   private told = { folder: '', real: '' }
   integrated = false
-  ring = new OutputRing()
+  ring = this.fitted(new OutputRing())
   size = { cols: 80, rows: 24 }
   /** The shell's output, divided into blocks by command. Null for scripts. */
   readonly blocks: ShellBlocks | null = null
@@ -213,6 +213,10 @@ export class TerminalSession {
     return this.pty?.pid
   }
 
+  private fitted(ring: OutputRing): OutputRing {
+    ring.terminalSize = () => this.size
+    return ring
+  }
   private newFrames(): OutputFrames {
     let offset = this.ring.endOffset
     return new OutputFrames(bytes => {
@@ -226,7 +230,7 @@ export class TerminalSession {
   private beginStream(seed: Buffer = Buffer.alloc(0), from = this.ring.endOffset - seed.length): void {
     this.frames.flush()
     this.epoch++
-    this.ring = new OutputRing(seed)
+    this.ring = this.fitted(new OutputRing(seed))
     this.blocks?.move(from, seed)
     this.frames = this.newFrames()
   }
@@ -311,6 +315,7 @@ export class TerminalSession {
       this.blocks?.follow({
         write: data => void this.pty?.write(data),
         isInFront: () => this.pid !== undefined && isInFront(this.pid),
+        listJobs: () => (this.pid === undefined ? [] : listJobs(this.pid)),
       })
       this.id = id
       this.exitCode = null
@@ -357,7 +362,8 @@ export class TerminalSession {
     const latest = performance.now() + MAX_REST_MS
     const goOn = () => {
       // The program waits until its output is drawn, as it does in any terminal.
-      if (this.events.isDrawing(this) && performance.now() < latest) return setTimeout(goOn, REST_MS)
+      const isBehind = this.events.isDrawing(this) || this.ring.isBehind
+      if (isBehind && performance.now() < latest) return setTimeout(goOn, REST_MS)
       this.isResting = false
       this.budget = READ_BUDGET / pausedTerminals--
       pty?.resume()
@@ -575,7 +581,7 @@ export class TerminalSession {
     this.exitCode = stored.exitCode
     this.branch = stored.branch
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
-    if (output) this.ring = output
+    if (output) this.ring = this.fitted(output)
     this.blocks?.restore(stored.blocks, this.ring, printedSince)
     this.links.restore(this.ring, printedSince ? undefined : stored.links)
     this.frames = this.newFrames()

@@ -1,4 +1,6 @@
+import xterm from '@xterm/headless'
 import { expect, test } from 'vitest'
+import { keepLastLines } from './last-lines.ts'
 import { blankQuestions, OutputRing } from './output-ring.ts'
 import { ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
@@ -54,16 +56,56 @@ test('queries to the terminal are blanked out without changing the length of the
   expect(bytes.toString().replaceAll('\0', '')).toBe('ab\x1b[0m\x1b[?25hc')
 })
 
-test('modes are kept when the output that set them is dropped', () => {
+const SIZE = { cols: 60, rows: 10 }
+/** The lines of a terminal that has drawn an output, its cursor, and whether a program has hidden that. */
+async function draw(output: Buffer): Promise<string[]> {
+  const terminal = new xterm.Terminal({ ...SIZE, scrollback: 5000, allowProposedApi: true })
+  await new Promise<void>(done => terminal.write(output, done))
+  const { active } = terminal.buffer
+  const lines = Array.from({ length: active.length }, (_, row) =>
+    active.getLine(row)!.translateToString(true),
+  )
+  return [...lines, `${active.type} ${active.cursorX} ${active.cursorY}`]
+}
+const bar = (n: number) => `\r${n % 100}%|${'█'.repeat(n % 30)}|\x1b[K`
+const twoBars = (n: number) => `\x1b[?25l${n ? '\x1b[2A' : ''}\x1b[2Kepoch ${n}\r\n\x1b[2K${bar(n)}\r\n`
+
+test.each([
+  ['a progress bar', (n: number) => bar(n) + (n % 600 ? '' : `\rminute ${n / 600}\x1b[K\r\n`)],
+  [
+    'two bars below lines',
+    (n: number) => (n % 600 ? twoBars(n % 600) : `minute ${n / 600}\r\n${twoBars(0)}`),
+  ],
+])(
+  'an hour of output keeps all its lines, and no state of a line that was overwritten: %s',
+  async (_, print) => {
+    const ring = new OutputRing()
+    ring.terminalSize = () => SIZE
+    const all: Buffer[] = []
+    for (let n = 0; n < 36_000; n++) {
+      const printed = Buffer.from(print(n).padEnd(140, '\0'))
+      all.push(printed)
+      ring.push(printed)
+    }
+    const expected = await draw(Buffer.concat(all))
+    const seed = ring.seed()
+    expect(await draw(seed)).toEqual(expected)
+    await expect.poll(() => ring.isBehind).toBe(false)
+    expect(ring.seed().length).toBeLessThan(3.2 * 1024 * 1024)
+    expect(await draw(ring.seed())).toEqual(expected)
+    expect(await draw(ring.seed(output => keepLastLines(output, 900)))).toEqual(expected)
+  },
+)
+
+test('a hidden cursor stays hidden when the output that hid it is dropped', async () => {
   const ring = new OutputRing()
-  ring.push(Buffer.from('\x1b[?1049h\x1b[?2004h\x1b[?2004l'))
-  for (let n = 0; n < 50; n++) ring.push(Buffer.from(`${'x'.repeat(99_999)}\n`))
-  const seed = ring.seed()
-  expect(ring.endOffset - seed.length).toBeGreaterThan(1_000_000)
-  expect(seed.subarray(0, 200).toString()).toBe('x'.repeat(200))
-  ring.push(Buffer.from(`${'y'.repeat(200)}\n`))
-  const cut = new OutputRing()
-  cut.push(Buffer.from(`\x1b[?1049h${'x'.repeat(3_000_000)}`))
-  cut.push(Buffer.from(`${'z'.repeat(100)}\n${'y'.repeat(2_200_000)}`))
-  expect(cut.seed().subarray(0, 8).toString()).toBe('\x1b[?1049h')
+  ring.push(Buffer.from('\x1b[?25l'))
+  for (let n = 0; n < 5000; n++) ring.push(Buffer.from(`${'x'.repeat(999)}\n`))
+  expect(ring.seed().includes('\x1b[?25l')).toBe(true)
+  expect(
+    ring
+      .seed(output => keepLastLines(output, 3))
+      .subarray(0, 6)
+      .toString(),
+  ).toBe('\x1b[?25l')
 })

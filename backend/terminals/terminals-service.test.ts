@@ -400,6 +400,78 @@ test.each(['bash', 'zsh', 'fish'].flatMap(name => findProgram(name) ?? []))(
   },
 )
 
+/** Opens a shell with its start file, and types and submits commands in it. */
+async function openShell(name: string, startFile: string) {
+  vi.stubEnv('SHELL', findProgram(name)!)
+  writeFileSync(join(folder, `.${name}rc`), startFile)
+  const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
+  const read = async () => (await handlers.terminal_attach(view)).blocks!
+  const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  const isReady = async () => (await read()).shell.atPrompt
+  return {
+    read,
+    type,
+    isReady,
+    last: async () => (await read()).blocks.at(-1),
+    submit: async (line: string) => {
+      await expect.poll(isReady).toBe(true)
+      await type(encodePromptSubmission(line, { bracketedPaste: true })!)
+    },
+  }
+}
+/** A block for a question of the shell itself. It gets the keys, as a running command does. */
+const QUESTION = { command: '', status: 'running', outputEnd: null }
+
+test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
+  'a question in the start file of %s gets the keys, also in the next shell of a pane',
+  async name => {
+    const ask = 'sh -c \'printf "passphrase: "; stty -echo; read -r word; stty echo; echo; echo "got it"\''
+    const { isReady, last, read, submit, type } = await openShell(name, `[ ! -e ~/asks ] || ${ask}\n`)
+    mkdirSync(join(folder, '.config', 'fish'), { recursive: true })
+    writeFileSync(join(folder, '.config', 'fish', 'config.fish'), `test -e ~/asks; and ${ask}\n`)
+    await submit('echo one')
+    await expect.poll(last).toMatchObject({ command: 'echo one', status: 'done' })
+    writeFileSync(join(folder, 'asks'), '')
+    await submit('exit')
+    await expect.poll(async () => (await handlers.list_terminal_pane_states(null))[0]!.status).toBe('exited')
+    await handlers.start_terminal_panes({ paneIds: ['a'] })
+    await expect.poll(last).toMatchObject(QUESTION)
+    await type('horse\r')
+    await expect.poll(isReady).toBe(true)
+    expect(await last()).toMatchObject({ command: '', status: 'done' })
+    await submit('echo two')
+    await expect.poll(last).toMatchObject({ command: 'echo two', status: 'done' })
+    expect(JSON.stringify(await read())).not.toContain('horse')
+  },
+)
+const verify = { bash: 'shopt -s histverify', zsh: 'setopt hist_verify' }
+test.each(Object.entries(verify).filter(([name]) => findProgram(name)))(
+  '%s gives back a line in which it has replaced "!!"',
+  async (name, settings) => {
+    const { last, read, submit } = await openShell(name, `${settings}\n`)
+    await submit('echo one')
+    await expect.poll(last).toMatchObject({ command: 'echo one', status: 'done' })
+    await submit('true !!')
+    await expect.poll(async () => (await read()).shell.typedAhead?.text).toBe('true echo one')
+  },
+)
+test('a background job is named although the shell is still busy with its prompt', async () => {
+  const { last, submit } = await openShell('bash', `PROMPT_COMMAND='[ ! -e ~/slow ] || ${WAIT}'\n`)
+  await submit('touch ~/slow; sleep 99 &')
+  await expect.poll(last).toMatchObject({ status: 'done' })
+  await expect
+    .poll(() => service.listActivity!(), { timeout: 3000 })
+    .toMatchObject([{ live: true, command: 'touch ~/slow; sleep 99 &' }])
+  goOn()
+})
+test.skipIf(!findProgram('zsh'))('zsh can ask about the spelling of a command', async () => {
+  const { last, submit, type } = await openShell('zsh', 'setopt correct\n')
+  await submit('ech one')
+  await expect.poll(last).toMatchObject(QUESTION)
+  await type('y')
+  await expect.poll(last).toMatchObject({ command: 'echo one', status: 'done' })
+})
+
 test('a submitted command runs whole although bash still asks whether to list all completions', async () => {
   await attach('a', shell())
   const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })

@@ -77,7 +77,14 @@ export interface TerminalPromptCommands {
   >
   /** The text at a terminal's prompt. An agent's completion follows as an event. */
   notify_terminal_input: Command<
-    { sessionId: string; input: string; cursor: number; acceptingInput: boolean },
+    {
+      sessionId: string
+      runtimeKey: string | null
+      projectId: string | null
+      input: string
+      cursor: number
+      acceptingInput: boolean
+    },
     null
   >
   dispose_terminal_completion: Command<{ sessionId: string }, null>

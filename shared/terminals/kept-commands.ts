@@ -3,10 +3,18 @@ import { hideSecretsInText } from '../secret-words.ts'
 const MAX_LENGTH = 10_000
 const SECRET =
   /(?:pass(?:word|wd|phrase)?|token|secret|api[_-]?key|access[_-]?key|private[_-]?key)["']?\s*[=:]|--(?:password|token|secret|api-key)\s|authorization["']?\s*:|:\/\/[^/\s:@]*:[^/\s@]+@/i
+/** Passwords in the options of programs that don't name them so, as in `mysql -pWORD` and `curl -u me:WORD`. */
+const SECRET_OPTION =
+  /\b(?:(?:mysql|mariadb)[\w-]*\s(?:.*\s)?-p\S|sshpass\s+-p|(?:curl|http|wget)\s(?:.*\s)?(?:-u|-a|--user|--auth)[\s=]*[^\s:]+:\S|(?:docker|podman|helm|az|oc)\s(?:.*\s)?login\s(?:.*\s)?-p|redis-cli\s(?:.*\s)?-a\s|(?:zip|7za?|unzip)\s(?:.*\s)?-[pP]\S)/
 
 /** Whether a command may be stored. As in a shell, a leading blank excludes it. */
 export function mayBeKept(command: string): boolean {
-  return /^\S/.test(command) && command.length <= MAX_LENGTH && !SECRET.test(command)
+  return (
+    /^\S/.test(command) &&
+    command.length <= MAX_LENGTH &&
+    !SECRET.test(command) &&
+    !SECRET_OPTION.test(command)
+  )
 }
 
 /**

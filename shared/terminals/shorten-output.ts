@@ -69,6 +69,21 @@ export interface ShortenedOutput {
 }
 const NOTHING: ShortenedOutput = { cut: 0, standIn: new Uint8Array(), blockedAt: null }
 
+/** Last letters of sequences that move the cursor or the text of the screen, other than along the line. */
+const MOVES = new Set(Array.from('ABEFHLMSTdfru', letter => letter.charCodeAt(0)))
+/** Whether an output goes back to earlier lines, as a progress bar of several lines does. Its line breaks then scroll less. */
+export function movesUp(bytes: Uint8Array): boolean {
+  for (let at = bytes.indexOf(ESCAPE); at >= 0; at = bytes.indexOf(ESCAPE, at + 1)) {
+    // "ESC M" moves up, and "ESC 8" back to a saved place.
+    if (bytes[at + 1] === 77 || bytes[at + 1] === 56) return true
+    if (bytes[at + 1] !== 91) continue
+    let last = at + 2
+    while (bytes[last]! >= 48 && bytes[last]! <= 59) last++
+    if (MOVES.has(bytes[last]!)) return true
+  }
+  return false
+}
+
 /**
  * Leaves out lines that would scroll out of the terminal's buffer anyway. The terminal looks the same as with the complete
  * output.
@@ -80,6 +95,7 @@ export function shortenOutput(bytes: Uint8Array, lines: number): ShortenedOutput
   if (cut <= 0) return NOTHING
   const colors = readColors(bytes, cut + 1)
   if (typeof colors === 'number') return { ...NOTHING, blockedAt: colors }
+  if (movesUp(bytes.subarray(cut))) return NOTHING
   return { cut: cut + 1, standIn: new TextEncoder().encode(`\r${colors}`), blockedAt: null }
 }
 

@@ -30,6 +30,11 @@ function play({ key, events }: Recording) {
     marks = []
     const patch = tracker.patchSince(revision, 0)
     for (const block of patch?.upserts ?? []) seen.set(block.id, block)
+    // What a shell prints before it asks for the rest of a line is shown only until then.
+    for (const id of patch?.removed ?? []) {
+      const block = seen.get(id)
+      if (block?.status === 'running' && !block.command) seen.delete(id)
+    }
     revision = patch?.revision ?? revision
   }
   const all = Buffer.concat(output)

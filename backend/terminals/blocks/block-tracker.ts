@@ -84,7 +84,16 @@ export interface BlockTrackerEvents {
    * (the app's own command field), and the line in the shell has to be cancelled.
    */
   unfinished?: (text: string) => void
+  /**
+   * Called when the shell is at a new prompt without having run the submitted line. It may have put a changed line there, as for
+   * "!!", and has to be asked for it.
+   */
+  notRun?: () => void
 }
+
+/** Fields of a block for output that belongs to no command. */
+const noCommand = () => ({ command: '', cwd: '', startedAt: Date.now(), origin: 'other' as const })
+const countBlank = (text: string) => /^(?:\r|\n)*/.exec(text)![0].length
 
 /** Compares commands without spaces, line breaks and ";", because bash joins the lines of a command by "; ". */
 function isSameCommand(first: string, second: string): boolean {
@@ -147,6 +156,11 @@ export class BlockTracker {
   private promptAt = 0
   /** Block for the output of a program that prints while the shell waits at its prompt. It grows with each output. */
   private piece: TrackedBlock | null = null
+  /**
+   * Running block for what the shell prints while it has no prompt and runs no command, such as a question of its start file. As
+   * for any running block, views show its output as it comes, and send it the keys.
+   */
+  private unprompted: TrackedBlock | null = null
 
   /** Name of the shell that has drawn the last prompt. */
   shellName = ''
@@ -162,6 +176,14 @@ export class BlockTracker {
   get running(): TerminalBlock | null {
     const last = this.blocks.at(-1)
     return last?.status === 'running' ? last : null
+  }
+  /** The last command. */
+  get latest(): TerminalBlock | null {
+    return this.blocks.findLast(({ command }) => command) ?? null
+  }
+  /** True between a command's end and the next prompt, when the shell hasn't told yet whether it has left jobs. */
+  get hasUntoldJobs(): boolean {
+    return this.phase === 'hooks'
   }
   get hasRunCommands(): boolean {
     return this.blocks.some(({ command }) => command)
@@ -219,12 +241,41 @@ export class BlockTracker {
         this.enter('taken', this.gapStart + taken + PASTES_OFF.length, taken + PASTES_OFF.length)
     } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait(now)
     if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.readNextPrompt(now)
+    this.showUnprompted()
     if (this.gap.length > MAX_GAP) {
       this.gapStart += this.gap.length - TAIL
       this.gap = this.gap.slice(-TAIL)
     }
   }
+  private showUnprompted(): void {
+    const hasNoPrompt = this.phase === 'starting' || this.phase === 'hooks' || this.phase === 'taken'
+    // Without marks, there are no blocks, and views show all output of the shell as it comes.
+    if (!hasNoPrompt || this.unprompted || !this.shell.sawMarks) return
+    const text = this.readHooks()
+    if (!hasVisibleText(text)) return
+    const outputStart = this.gapStart + countBlank(text)
+    this.unprompted = this.add({
+      ...noCommand(),
+      ...this.size,
+      status: 'running',
+      outputStart,
+      outputEnd: null,
+    })
+  }
+  private dropUnprompted(): void {
+    if (!this.unprompted) return
+    this.blocks = this.blocks.filter(block => block !== this.unprompted)
+    this.removed.push({ id: this.unprompted.id, at: ++this.revision })
+    this.unprompted = null
+  }
+  /** Returns what the shell and its hooks have printed since the last command, without the keys that the terminal has shown. */
+  private readHooks(): string {
+    // If a hook has failed, zsh reports its prompt only after it was drawn, so the text up to the prompt is cut off here.
+    const [printed] = this.gap.split(PROMPT_START, 1)
+    return withoutUnreadKeys(withoutOpenLine(printed!), this.typed, !this.isTypingKnown)
+  }
   private enter(phase: Phase, gapStart: number, cut = this.gap.length): void {
+    this.dropUnprompted()
     this.phase = phase
     this.gapStart = gapStart
     this.gap = this.gap.slice(cut)
@@ -268,6 +319,8 @@ export class BlockTracker {
     this.enter('waiting', this.gapStart + begins, begins)
     this.drawnAt = now
     this.noteReady()
+    if (this.submitted !== null) this.events.notRun?.()
+    this.submitted = null
     this.noteTypedAhead()
     this.readAroundPrompt()
   }
@@ -385,17 +438,19 @@ export class BlockTracker {
   }
   /**
    * Called when a new prompt appears although no command has run. Either the shell waits for more of the line, or it has refused
-   * the line and printed why, as bash does for an unknown "!word".
+   * the line and printed why, as bash does for an unknown "!word". It may also want the line to be checked, in which it has
+   * replaced a "!word".
    */
   private readNextPrompt(now: number): void {
     const at = this.gap.indexOf(PASTES_ON)
     const text = this.gap.slice(0, at)
-    if (!hasVisibleText(text) || !text.endsWith('\n')) return this.cancelUnfinished()
+    if (hasVisibleText(text) && !text.endsWith('\n')) return this.cancelUnfinished()
     // The text may also be the line itself, in which bash has replaced a "!word". Only the prompt after it tells which.
     const drawn = this.gap.slice(at)
     if (!drawn.includes(PROMPT_START)) return hasVisibleText(drawn) ? this.cancelUnfinished() : undefined
     this.refuse(text)
     this.wait(now)
+    this.events.notRun?.()
   }
   private wait(now: number): void {
     this.enter('waiting', this.offset)
@@ -477,6 +532,7 @@ export class BlockTracker {
   }
   private begin(rest: string, at: number): void {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
+    this.dropUnprompted()
     const running = this.blocks.at(-1)
     this.piece = null
     const line = `${Buffer.from(this.command).toString('latin1')}\r`
@@ -536,9 +592,7 @@ export class BlockTracker {
   }
   private prepare(start: number, end: number): void {
     if (this.phase === 'running') this.end(null, null, start)
-    // If a hook has failed, zsh reports its prompt only after it was drawn, so the text up to the prompt is cut off here.
-    const [printed] = this.gap.split(PROMPT_START, 1)
-    const text = withoutUnreadKeys(withoutOpenLine(printed!), this.typed, !this.isTypingKnown)
+    const text = this.readHooks()
     if (this.phase === 'taken') {
       const isFollowed = text.endsWith(this.hookText)
       this.refuse(isFollowed ? withoutOpenLine(text.slice(0, text.length - this.hookText.length)) : text)
@@ -549,7 +603,7 @@ export class BlockTracker {
       if (this.phase === 'starting') this.greeting = shown.slice(0, MAX_GREETING)
       this.hookText = text
     }
-    this.submitted = this.piece = null
+    this.piece = null
     this.isTyped = false
     this.isTypingKnown = true
     // Forgets typed lines that the shell neither ran nor kept, such as one with a mistake.
@@ -571,17 +625,14 @@ export class BlockTracker {
 
   private addPrinted(text: string, at: number): TrackedBlock | null {
     if (!hasVisibleText(text)) return null
-    const blank = /^(?:\r|\n)*/.exec(text)![0].length
-    const block = this.add({
-      status: 'done',
-      command: '',
-      cwd: '',
-      outputStart: at + blank,
-      outputEnd: at + text.length,
-      startedAt: Date.now(),
-      origin: 'other',
-    })
+    const blank = countBlank(text)
+    const outputEnd = at + text.length
+    const shown = this.unprompted
+    this.unprompted = null
+    const block = shown ?? this.add({ ...noCommand(), status: 'done', outputStart: at + blank, outputEnd })
+    if (shown) Object.assign(shown, { status: 'done', outputEnd })
     block.lineCount = text.slice(blank).trimEnd().split('\n').length
+    this.note(block)
     return block
   }
   private add(
@@ -659,6 +710,7 @@ export class BlockTracker {
 
   finish(exitCode: number | null): void {
     if (this.phase === 'running') this.end(exitCode, Date.now(), this.offset)
+    else if (this.unprompted) this.addPrinted(this.readHooks(), this.gapStart)
     this.jobs = []
     this.enter('starting', this.offset)
     this.changeShell({ atPrompt: false, bracketedPaste: false })

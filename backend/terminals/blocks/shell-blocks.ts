@@ -27,6 +27,8 @@ interface ShellBlocksOptions {
 }
 interface RunningShell {
   isInFront: () => boolean
+  /** Lists the processes of its background jobs. */
+  listJobs: () => number[]
   write: (data: string) => void
 }
 
@@ -42,6 +44,7 @@ export class ShellBlocks {
       ended: options.ended,
       // fish 4 draws no new prompt after Ctrl+C, so it is asked for its line to know when that is empty.
       unfinished: () => this.shell?.write(this.tracker.keepsLines ? EMPTY_LINE + TELL_LINE : CTRL_C),
+      notRun: () => this.shell?.write(TELL_LINE),
     })
   }
 
@@ -50,8 +53,11 @@ export class ShellBlocks {
   }
   /** The running command, and those that still run in the background or are stopped. */
   get atWork(): string[] {
-    const { jobs, running } = this.tracker
-    const left = [running, ...jobs.filter(({ pid }) => isRunning(pid))]
+    const { hasUntoldJobs, jobs, latest, running } = this.tracker
+    // The shell tells its jobs only with its next prompt, for which it may need a second.
+    const isNew = (job: number) => jobs.every(({ pid }) => pid !== job)
+    const begun = hasUntoldJobs && this.shell?.listJobs().some(isNew) ? latest : null
+    const left = [running, ...jobs.filter(({ pid }) => isRunning(pid)), begun]
     return [...new Set(left.flatMap(one => one?.command || []))]
   }
   /** Background commands that continue when the terminal is closed, as with `nohup`. */

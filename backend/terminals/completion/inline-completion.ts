@@ -43,14 +43,15 @@ export function createInlineCompletion(
       status,
       ...(text !== undefined && { text }),
     })
-  async function complete({ input, sessionId }: Line): Promise<string> {
+  async function complete({ input, projectId, runtimeKey, sessionId }: Line): Promise<string> {
     const { aiCompletionModel, aiCompletionProvider } = readSettings(backend.database.documents)
     const folder = await folderOf(sessionId)
     const cwd = folder && existsSync(folder) ? folder : homedir()
-    const query = { runtimeKey: null, projectId: null, includeGlobal: true, limitPerTier: RECENT }
-    const recentOutput = history(query)
-      .globalEntries.map(({ command }) => command)
-      .join('\n')
+    // Commands of other projects may belong to somebody for whom this project's agent doesn't work.
+    const query = { runtimeKey, projectId, includeGlobal: false, limitPerTier: RECENT }
+    const { projectEntries, runtimeEntries } = history(query)
+    const commands = (projectId ? projectEntries : runtimeEntries).map(({ command }) => command)
+    const recentOutput = commands.filter(mayBeKept).join('\n')
     const prompt = commandPrompt({
       context: { cwd, projectRoot: null, currentInput: input, recentOutput },
       history: [],

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openBackend } from '../../service.ts'
 import type { ShellCommandRun } from '../blocks/shell-command-run.ts'
+import { createInlineCompletion } from '../completion/inline-completion.ts'
+import { CommandHistory } from './command-history.ts'
 import { createCommandHistoryService } from './history-service.ts'
 
 test('a command typed into the terminal is kept, but not a password typed by mistake at a prompt', () => {
@@ -52,4 +54,34 @@ test('a command typed into the terminal is kept, but not a password typed by mis
   expect(list()[0]).toEqual(['npm start', 1])
   run('npm start', 'composer', 0)
   expect(list()[0]).toEqual(['npm start', 1])
+})
+
+test("an agent that completes a command gets the project's own last commands, and none with a password", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'history-'))
+  vi.stubEnv('ORVO_DATA', folder)
+  const backend = openBackend(() => {})
+  onTestFinished(() => {
+    backend.close()
+    rmSync(folder, { recursive: true })
+  })
+  const entry = { cwd: null, uses: 1, exitCode: 0, durationMs: null } as const
+  const history = new CommandHistory(() => backend.database)
+  const run = (projectId: string, command: string) =>
+    history.note({ ...entry, runtimeKey: projectId, projectId, command, lastUsedAtMs: 1 }, 100)
+  run('bakery', 'deploy bakery')
+  run('shop', 'deploy shop')
+  run('shop', 'mysql -phorse shop')
+  backend.database.documents.put('settings', 'app', { aiCompletionProvider: 'agent' })
+  const ask = vi.fn<(question: { prompt: string }) => Promise<string>>(async () => 'deploy shop --now')
+  const { handlers } = createInlineCompletion(backend, {
+    work: { ask },
+    history: wanted => history.query(wanted),
+    folderOf: async () => folder,
+  })
+  const line = { sessionId: 's', runtimeKey: 'shop', projectId: 'shop', input: 'deploy', cursor: 6 }
+  await handlers.notify_terminal_input!({ ...line, acceptingInput: true })
+  await expect.poll(() => ask.mock.calls.length).toBe(1)
+  const { prompt } = ask.mock.calls[0]![0]
+  expect(prompt).toContain('deploy shop')
+  expect(prompt).not.toMatch(/bakery|horse/)
 })

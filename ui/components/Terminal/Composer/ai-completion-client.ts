@@ -11,6 +11,8 @@ interface AiCompletionOptions {
   isRecalled: () => boolean
   acceptingInput: () => boolean
   sessionId: () => string | null
+  runtimeKey: () => string | null
+  projectId: () => string | null
 }
 export interface AiCompletionClient {
   enabled: ComputedRef<boolean>
@@ -43,7 +45,8 @@ export function createAiCompletionClient(options: AiCompletionOptions): AiComple
     const sessionId = options.sessionId()
     if (!sessionId || !enabled.value || !hasBackend() || current.value || options.isRecalled()) return
     const { cursor, text: input } = options.line()
-    const notice = { sessionId, input, cursor, acceptingInput: options.acceptingInput() }
+    const place = { sessionId, runtimeKey: options.runtimeKey(), projectId: options.projectId() }
+    const notice = { ...place, input, cursor, acceptingInput: options.acceptingInput() }
     invokeBackend('notify_terminal_input', notice).catch((error: unknown) =>
       console.warn('[terminal-autocomplete] notify_terminal_input failed:', error),
     )

@@ -41,6 +41,13 @@ export interface PromptComposer {
   /** Submits a command, which is sent when the shell waits for one. Returns whether it was accepted. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
+  /** Notes that the draft has got another beginning, and whether the person has typed it. */
+  noteBeginning: (isTyped: boolean) => void
+  /**
+   * The draft as a question for the agent: a single line behind a "#" that the person has typed. Null for any other draft, such as
+   * commands that were copied together with a comment.
+   */
+  readQuestion: () => string | null
   /** Puts the last submitted line back into the draft, because it never reached the shell. Returns false if there is none. */
   takeBack: () => boolean
   /** Notes text that was sent to the running program. If the program ends without reading it, it begins the next command. */
@@ -91,6 +98,8 @@ const ANSWER_MS = 5000
  * from the previous window, and newly typed text must not be appended to it.
  */
 const seen = new Set<string>()
+/** Ids of panes whose draft begins with text that wasn't typed, but pasted or taken from the history. */
+const pasted = new Set<string>()
 /** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */
 const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
 
@@ -228,6 +237,14 @@ export function createPromptComposerModel({
     projectId,
     submit,
     fill,
+    noteBeginning(isTyped) {
+      if (isTyped) pasted.delete(paneId)
+      else pasted.add(paneId)
+    },
+    readQuestion() {
+      const question = /^#(.*)$/.exec(text.value.trim())
+      return question && !pasted.has(paneId) ? question[1]!.trim() : null
+    },
     takeBack() {
       dispatch({ type: 'lost' })
       return line().phase !== 'torn'

@@ -20,6 +20,8 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
     isRecalled: () => suggest.isRecalled.value,
     acceptingInput: options.enabled,
     sessionId: options.sessionId,
+    runtimeKey: options.runtimeKey,
+    projectId: options.projectId,
   })
 
   /** Whether the person has moved in the list. Keys then accept its selected row instead of the agent's suggestion. */
