@@ -56,8 +56,10 @@ export interface AgentListener {
   allow?(toolId: string): Promise<void> | undefined
   /** Called when the agent has refused a permission mode. It will ask the person instead. */
   refusedLevel?(message: string): void
-  /** Called when the agent works although no turn is open. Its work waits until `follow` or `prompt` is called. */
-  goOn?(): void
+  /** Called when the agent works although no turn is open. Its work waits until `goOn` or `prompt` is called. */
+  wantsTurn?(): void
+  /** Called when the agent's process has ended. */
+  ended?(): void
 }
 export interface SessionRequest {
   cwd: string
@@ -108,6 +110,8 @@ export class AgentSession {
   private readonly turns: AgentTurns
   /** How many changes of settings the agent hasn't confirmed yet. */
   private settling = 0
+  /** Resolves when the agent has answered the last change of settings. */
+  private applied = Promise.resolve()
   /** How many more rounds of tool calls the agent may make in this turn. */
   private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
@@ -154,7 +158,7 @@ export class AgentSession {
     }
     this.pending = new PendingRequests(interject)
     this.turns = new AgentTurns(
-      listener.goOn && (() => listener.goOn?.()),
+      listener.wantsTurn && (() => listener.wantsTurn?.()),
       () => !this.isBetweenSteps || this.pending.isWaiting || this.subagents.isRunning,
     )
     this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
@@ -252,8 +256,8 @@ export class AgentSession {
     return this.turns.isWaiting
   }
   /** Lets the agent do what it has begun by itself, and waits until that is done. */
-  follow(maxRounds?: number | null): Promise<TurnEnd> {
-    return this.turn(maxRounds, () => this.turns.follow())
+  goOn(maxRounds?: number | null): Promise<TurnEnd> {
+    return this.turn(maxRounds, () => this.turns.goOn())
   }
   private async turn(maxRounds = Infinity as number | null, work: () => Promise<TurnEnd>): Promise<TurnEnd> {
     this.roundsLeft = maxRounds ?? Infinity
@@ -275,11 +279,13 @@ export class AgentSession {
     }
   }
 
-  /** Changes the session's settings. They apply from the next turn on. */
+  /** Changes the session's settings, after earlier changes. They apply from the next turn on. */
   async apply(...given: Parameters<SessionOptions['apply']>): Promise<void> {
     this.settling++
+    const applying = this.applied.then(() => this.options.apply(...given))
+    this.applied = applying.catch(() => {})
     try {
-      await this.options.apply(...given)
+      await applying
     } finally {
       this.settling--
       if (!this.turns.isOpen) clearTimeout(this.stopTimer)
@@ -287,14 +293,13 @@ export class AgentSession {
   }
 
   /**
-   * Cancels the turn, or a change of settings that wasn't confirmed yet. If the agent doesn't react in time, its process is
-   * ended.
+   * Cancels all that the agent does: the turn, sub-agents that work on after it, or a change of settings that wasn't confirmed yet.
+   * If the agent doesn't react in time, its process is ended.
    */
   cancel(): void {
+    for (const sessionId of [this.sessionId, ...this.subagents.listCancellable()])
+      this.connection.notify('session/cancel', { sessionId })
     if (!this.turns.isOpen && !this.settling) return
-    if (this.turns.isOpen)
-      for (const sessionId of [this.sessionId, ...this.subagents.listCancellable()])
-        this.connection.notify('session/cancel', { sessionId })
     // Answers the agent's open questions, because it only then handles the cancellation.
     this.pending.cancelAll()
     this.turns.stop()
@@ -336,6 +341,7 @@ export class AgentSession {
     this.connection.close(reason)
     this.turns.fail(reason)
     this.subagents.end()
+    this.listener.ended?.()
   }
   /** Waits for a notification that belongs to no session, such as one about the sign-in. Undefined if none comes in time. */
   async waitForNotice(method: string, ms: number): Promise<unknown> {

@@ -28,7 +28,7 @@ test.each([
   ['Codex', { sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type: 'idle' } } } }],
   ["the protocol's draft", { sessionUpdate: 'state_update', state: 'idle' }],
 ])('work that an agent began by itself ends when it says so, as with %s', async (_, rest) => {
-  const end = turns.run(() => turns.follow())
+  const end = turns.run(() => turns.goOn())
   turns.hear(usage as SessionUpdate)
   expect(turns.isOpen).toBe(true)
   turns.hear(rest as SessionUpdate)
@@ -36,7 +36,7 @@ test.each([
 })
 
 test("without a word about the end, only a silence ends it, but not while a tool runs or a question's open", async () => {
-  const end = turns.run(() => turns.follow())
+  const end = turns.run(() => turns.goOn())
   isBusy = true
   await vi.advanceTimersByTimeAsync(300_000)
   expect(turns.isOpen).toBe(true)
@@ -46,7 +46,7 @@ test("without a word about the end, only a silence ends it, but not while a tool
 })
 
 test('stopped work ends after its running step, and a sign of a sub-agent renews the silence', async () => {
-  const end = turns.run(() => turns.follow())
+  const end = turns.run(() => turns.goOn())
   await vi.advanceTimersByTimeAsync(9900)
   turns.awaitSilence()
   await vi.advanceTimersByTimeAsync(9900)
@@ -63,7 +63,7 @@ test('a turn is over if an update that has waited for it fails', async () => {
   turns.take(said('a'), () => {
     throw new TypeError('Something is missing')
   })
-  await expect(turns.run(() => turns.follow())).rejects.toThrow('missing')
+  await expect(turns.run(() => turns.goOn())).rejects.toThrow('missing')
   expect(turns.isOpen).toBe(false)
 })
 
@@ -73,7 +73,7 @@ test('work between two turns waits for the next one and keeps its order, while a
   hear('a')
   turns.take(usage as SessionUpdate, () => heard.push('usage'))
   expect([heard, asked]).toEqual([[], 2])
-  const end = turns.run(() => turns.follow())
+  const end = turns.run(() => turns.goOn())
   hear('b')
   expect(heard).toEqual(['a', 'usage', 'b'])
   turns.stop()

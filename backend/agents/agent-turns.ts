@@ -89,7 +89,7 @@ export class AgentTurns {
     }
   }
   /** Waits until the agent has done what it began by itself. */
-  follow(): Promise<TurnEnd> {
+  goOn(): Promise<TurnEnd> {
     return new Promise((end, fail) => {
       this.own = { end, fail }
       this.awaitSilence()

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { STOPPED } from '@shared/ai/held-prompts.ts'
 import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
@@ -15,7 +16,7 @@ import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle, isPrompt } from './read-view.ts'
 import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
-import { addPrompt } from './turns.ts'
+import { addPrompt } from './transcript.ts'
 import type { Threads } from './threads.ts'
 import { WorkLimit } from './work-limit.ts'
 
@@ -42,12 +43,6 @@ interface RunOrigin {
   request?: AiPromptRequest
   /** Set when the budget was checked already, or when the person agreed to exceed it. */
   isPaid?: true
-}
-
-export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
-  const turn = view.turns.findLast(({ role }) => role === 'assistant')
-  if (turn?.stopped) return 'stopped'
-  return view.status === 'error' ? 'failed' : 'done'
 }
 
 interface PreparedRun {
@@ -287,10 +282,10 @@ export class AgentRuns {
       thread.stop(true, false)
     })
     Object.assign(this.running.get(run.runId)!, { limit })
-    await thread.whenIdle()
+    const end = await thread.work.whenOver()
     limit.pause()
     const report = reportOf(thread, agent.run.report)
-    const outcome = isLate ? 'timedOut' : outcomeOf(thread)
+    const outcome = isLate ? 'timedOut' : end
     this.end(run.runId, thread, outcome, report)
     const caller = this.threads.find(callerId)
     if (!caller) return
@@ -301,7 +296,9 @@ export class AgentRuns {
       const { runId } = run
       const chain = call && afterReport(call)
       const author = { kind: 'agent', agentId, name, handle, avatar, runId, chain } as const
-      caller.send({ prompt: text, recordHistory: false }, { author })
+      // The agent that called it may do the stopped work itself, so the person decides if it gets the report now.
+      const held = thread.work.state === 'stopped' && { dispatchError: STOPPED }
+      caller.send({ prompt: text, recordHistory: false }, { author, ...held })
     } else if (outcome === 'done' && report)
       caller.record.details.reports = [
         ...(caller.record.details.reports ?? []),
@@ -352,9 +349,7 @@ export class AgentRuns {
       startedAtMs: Date.now(),
       statusLine: RESUMED,
     }))
-    // Prompts that are sent while the agent works belong to the same run.
-    while (thread.isWorking) await thread.whenIdle()
-    this.end(run.runId, thread, outcomeOf(thread), reportOf(thread))
+    this.end(run.runId, thread, await thread.work.whenOver(), reportOf(thread))
     this.threads.find(caller.threadId)?.record.tellSummary()
   }
 

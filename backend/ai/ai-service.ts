@@ -65,7 +65,7 @@ import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
 import { type AgentTool, ToolServer } from './tools/tool-server.ts'
-import { recordHistory } from './turns.ts'
+import { recordHistory } from './transcript.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
 import { withUsualAgent } from './usual-agent.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
@@ -594,9 +594,9 @@ export function createAiService(backend: Backend): Service & {
       const projects = listProjects(backend.database.documents)
       if (event.kind === 'done') {
         // Only once the turn is closed, it is known if the agent goes on with its goal or with a prompt that waited.
-        if (!view.turns.at(-1)?.streaming) await thread.whenIdle()
+        if (!view.turns.at(-1)?.streaming) await thread.work.whenIdle()
         // "Finished" would otherwise be the last that the person hears of an agent that now asks them something.
-        if (thread.isWorking) return null
+        if (thread.isWorking || thread.work.state === 'waits') return null
       }
       const isOfGoal = view.goal?.status === 'active' || details.goalTurnId === view.turns.at(-1)?.id
       const goal = isOfGoal ? view.goal : null

@@ -7,9 +7,8 @@ const idle: Arrival = {
   policy: undefined,
   isFromOthers: false,
   refusal: undefined,
-  isWorking: false,
   hasFailed: false,
-  asksPerson: false,
+  state: 'rests',
   isBudgetSpent: false,
   hasQueue: false,
 }
@@ -17,15 +16,15 @@ const CASES: [what: string, facts: Partial<Arrival>, Delivery][] = [
   ['to an idle thread', {}, 'begin'],
   ['after a failure', { hasFailed: true }, 'begin'],
   ['written for a turn that failed meanwhile', { hasFailed: true, policy: 'queue' }, { heldBy: FAILED }],
-  ['behind prompts that wait', { hasQueue: true }, 'follow'],
-  ['that answers a question', { asksPerson: true, hasQueue: true }, 'begin'],
-  ['queued behind a question', { asksPerson: true, policy: 'queue' }, 'wait'],
-  ['from an agent, behind a question', { asksPerson: true, isFromOthers: true }, 'wait'],
-  ['while a turn runs', { isWorking: true, policy: 'steer' }, 'wait'],
-  ['that interrupts a turn', { isWorking: true, policy: 'interrupt' }, 'interrupt'],
+  ['behind prompts that wait', { hasQueue: true }, 'queue'],
+  ['that answers a question', { state: 'asks', hasQueue: true }, 'begin'],
+  ['queued behind a question', { state: 'asks', policy: 'queue' }, 'wait'],
+  ['from an agent, behind a question', { state: 'asks', isFromOthers: true }, 'wait'],
+  ['while a turn runs', { state: 'works', policy: 'steer' }, 'wait'],
+  ['that interrupts a turn', { state: 'works', policy: 'interrupt' }, 'interrupt'],
   ['from the person over the budget', { isBudgetSpent: true }, 'begin'],
   ['from an agent over the budget', { isBudgetSpent: true, isFromOthers: true }, { heldBy: BUDGET_SPENT }],
-  ['that the person has to allow', { refusal: 'no', isWorking: true, policy: 'interrupt' }, { heldBy: 'no' }],
+  ['that the person has to allow', { refusal: 'no', state: 'works', policy: 'interrupt' }, { heldBy: 'no' }],
 ]
 test.each(CASES)('a prompt %s', (_, facts, delivery) => {
   expect(decideDelivery({ ...idle, ...facts })).toEqual(delivery)

@@ -1,6 +1,7 @@
 import { FAILED } from '@shared/ai/held-prompts.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import type { ThreadState } from './work-state.ts'
 
 export interface Arrival {
   policy: AiPromptRequest['queuePolicy']
@@ -8,10 +9,8 @@ export interface Arrival {
   isFromOthers: boolean
   /** Why the sender wants the prompt to wait for the person. */
   refusal: string | undefined
-  isWorking: boolean
+  state: ThreadState
   hasFailed: boolean
-  /** A question or a request for permission waits for the person. */
-  asksPerson: boolean
   isBudgetSpent: boolean
   /** True if the queue has prompts that aren't held back for the person. */
   hasQueue: boolean
@@ -21,7 +20,7 @@ export type Delivery =
   /** The prompt begins a new turn at once. */
   | 'begin'
   /** The prompt is added to the end of the queue. The queue's oldest prompt begins a turn. */
-  | 'follow'
+  | 'queue'
   /** The running turn is cancelled. The prompt is sent next. */
   | 'interrupt'
   /** The prompt stays in the queue until the running turn has ended, or the person has answered. */
@@ -30,14 +29,14 @@ export type Delivery =
   | { heldBy: string }
 
 export function decideDelivery(arrival: Arrival): Delivery {
-  const { asksPerson, hasFailed, isFromOthers, isWorking, policy, refusal } = arrival
+  const { hasFailed, isFromOthers, policy, refusal, state } = arrival
   if (refusal) return { heldBy: refusal }
   // Prompts by agents wait when the budget is spent, because only the person can decide to exceed it.
-  if (!isWorking && isFromOthers && arrival.isBudgetSpent) return { heldBy: BUDGET_SPENT }
+  if (state !== 'works' && isFromOthers && arrival.isBudgetSpent) return { heldBy: BUDGET_SPENT }
   // A prompt only has a policy if it was written while a turn ran. That turn has failed since, so the person may want to change
   // the prompt.
   if (policy && hasFailed) return { heldBy: FAILED }
-  if (isWorking) return policy === 'interrupt' ? 'interrupt' : 'wait'
-  if (asksPerson) return isFromOthers || policy === 'queue' ? 'wait' : 'begin'
-  return arrival.hasQueue ? 'follow' : 'begin'
+  if (state === 'works') return policy === 'interrupt' ? 'interrupt' : 'wait'
+  if (state === 'asks') return isFromOthers || policy === 'queue' ? 'wait' : 'begin'
+  return arrival.hasQueue ? 'queue' : 'begin'
 }

@@ -1,4 +1,4 @@
-import { FROM_LONG_CHAIN, STOPPED } from '@shared/ai/held-prompts.ts'
+import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { isTooLong, lengthen } from '../automations/chains.ts'
@@ -18,14 +18,6 @@ export function fromAgent(
   refusal = isTooLong(chain) ? FROM_LONG_CHAIN : undefined,
 ): Origin {
   return { author: { ...author, chain }, ...(refusal && { dispatchError: refusal }) }
-}
-/**
- * Returns the reason to hold a prompt in the queue: the person has stopped the thread, and another agent, a monitor or an
- * automation has written the prompt.
- */
-export function findStop({ details }: ThreadRecord, author: TurnAuthor | undefined): string | undefined {
-  const isForPerson = !author || author.kind === 'user' || (author.kind === 'orvo' && author.onBehalfOfUser)
-  return details.stopped && !isForPerson ? STOPPED : undefined
 }
 /** Describes a prompt that the agent of another thread has written. */
 export function fromThread(record: ThreadRecord): Origin {

@@ -14,8 +14,8 @@ export class GoalKeeper {
     private readonly record: ThreadRecord,
     private readonly maxRetries: () => number,
     private readonly ask: (text: string, notes: string) => void,
-    /** Tells if a background command or a monitor will prompt the agent again. */
-    private readonly hasBackgroundWork: () => boolean,
+    /** Tells if the agent has ended its turn only to wait for something in the background. */
+    private readonly isWaiting: () => boolean,
   ) {}
 
   private get active(): ThreadGoal | null {
@@ -53,7 +53,7 @@ export class GoalKeeper {
     const { goal, turns } = this.record.view
     if (goal?.status !== 'active' && goal?.status !== 'blocked') return
     const answer = turns.findLast(({ role }) => role === 'assistant')
-    const next = judgeGoal(goal, answer, this.hasBackgroundWork())
+    const next = judgeGoal(goal, answer, this.isWaiting())
     // An agent that was blocked may still reach the goal, for example by itself when a background command has ended.
     if (goal.status === 'blocked' && next.status !== 'completed') return
     this.record.details.goalTurnId = answer?.id
@@ -71,9 +71,11 @@ export class GoalKeeper {
     }
     this.record.change(view => (view.nextStep ??= step))
   }
-  /** Called when a background command has ended. */
-  wake(): void {
-    if (this.active?.waits && !this.hasBackgroundWork()) this.remind()
+  /** Called when all that the agent has waited for has ended. Returns false if it works on no goal. */
+  wake(): boolean {
+    if (!this.active) return false
+    this.remind()
+    return true
   }
   retry(error: string): void {
     if (!this.active) return

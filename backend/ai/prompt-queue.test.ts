@@ -12,7 +12,7 @@ import {
   pickForTurn,
   toQueuedPrompt,
 } from './prompt-queue.ts'
-import { correctHistory } from './turns.ts'
+import { correctHistory } from './transcript.ts'
 
 test('steering prompts keep the order in which they were written', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>

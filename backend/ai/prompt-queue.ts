@@ -131,7 +131,10 @@ function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]):
   })
 }
 /** Releases the prompts that were held back after a failed or stopped turn, because the person has sent something again. */
-export const releaseHeld = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
+export const releaseHeld = (
+  queue: readonly QueuedPrompt[],
+  isWanted: (prompt: QueuedPrompt) => boolean = () => true,
+): QueuedPrompt[] => release(queue, listHeld(queue).filter(isWanted))
 /**
  * Releases prompts that waited until an edit before them was saved or cancelled. Stops at the next prompt that is being edited.
  */

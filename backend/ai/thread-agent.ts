@@ -17,6 +17,7 @@ import { explainFolder } from '../explain-folder.ts'
 import { worksInBackground } from './read-view.ts'
 import { letsGoOn } from './thread-rights.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { saysItWaits } from './work-state.ts'
 
 /** Time after which an unused agent is ended. The next prompt starts it again. */
 const IDLE_MS = 15 * 60_000
@@ -135,7 +136,8 @@ export class ThreadAgent {
       files: files => this.listener.files?.(files),
       allow: toolId => this.listener.allow?.(toolId),
       refusedLevel: message => (refusal = message),
-      goOn: () => this.isRunning && this.listener.goOn?.(),
+      wantsTurn: () => this.isRunning && this.listener.wantsTurn?.(),
+      ended: () => this.listener.ended?.(),
     })
     this.session = session
     // Read only now, because the agent has just told its permission modes.
@@ -202,9 +204,9 @@ export class ThreadAgent {
   }
 
   /** Lets the agent do what it has begun by itself, and waits until that is done. */
-  follow(maxRounds: number | null): Promise<TurnEnd> {
+  goOn(maxRounds: number | null): Promise<TurnEnd> {
     this.endIdle()
-    return this.session!.follow(maxRounds)
+    return this.session!.goOn(maxRounds)
   }
   cancel(): void {
     this.opening?.abort.abort()
@@ -233,9 +235,12 @@ export class ThreadAgent {
     clearTimeout(this.idleTimer)
     idle.delete(this)
   }
-  /** True while something works that would end with the agent: a server that the person uses, or a sub-agent. */
+  /**
+   * True while something works that would end with the agent: a server that the person uses, a sub-agent, or a build for which the
+   * agent waits.
+   */
   get isServing(): boolean {
-    return worksInBackground(this.record.view)
+    return worksInBackground(this.record.view) || saysItWaits(this.record.view)
   }
 
   describe(error: unknown): string {

@@ -1,9 +1,9 @@
 import type { AiTurn, ThreadGoal } from '@shared/ai/session-records.ts'
 import { turnText } from './build-prompt.ts'
+import { WAITING_NOTE } from './work-state.ts'
 
 const REACHED = 'GOAL REACHED'
 const BLOCKED = 'GOAL BLOCKED'
-const WAITING = 'GOAL WAITING'
 const MAX_DELAY_MS = 5 * 60_000
 /**
  * Number of turns after which a goal is paused and the person is asked. An agent may take endless small steps, and each turn
@@ -14,19 +14,15 @@ const MAX_TURNS = 25
 export const goalInstructions = (objective: string): string =>
   `Your goal in this conversation: ${objective}\n\nWork on it until it is reached; you will be asked to go on. ` +
   `Once it is reached and checked, end your answer with the line "${REACHED}". ` +
-  `If you can only wait for something that runs in the background, end it with "${WAITING}": you are told when that has ended. ` +
+  `${WAITING_NOTE} ` +
   `If you can't go on without the person, end it with "${BLOCKED}" and say what you need.`
 export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with your goal: ${objective}`
 
 /**
  * Returns the goal's new state after a completed turn. The agent ends its answer with a certain line when the goal is reached or
- * blocked, or when it waits. `hasBackgroundWork` is true if a background command or a monitor will prompt the agent again.
+ * blocked, or when it waits. `isWaiting` is true if something that runs in the background will wake the agent.
  */
-export function judgeGoal(
-  goal: ThreadGoal,
-  answer: AiTurn | undefined,
-  hasBackgroundWork: boolean,
-): ThreadGoal {
+export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined, isWaiting: boolean): ThreadGoal {
   const text = answer ? turnText(answer) : ''
   const { nextRetryAtMs: _, detail: __, waits: ___, ...rest } = goal
   if (text.trimEnd().endsWith(REACHED)) return { ...rest, status: 'completed', retryCount: 0 }
@@ -37,8 +33,7 @@ export function judgeGoal(
       status: 'blocked',
       detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
     }
-  // Whether the agent waits for a background command is only known from its answer: a build ends, but a server runs for ever.
-  if (hasBackgroundWork && text.trimEnd().endsWith(WAITING)) return { ...rest, retryCount: 0, waits: true }
+  if (isWaiting) return { ...rest, retryCount: 0, waits: true }
   // If the agent used no tool, it has stopped working. Without this check, an agent that only writes text would be prompted for
   // ever.
   if (!answer?.items.some(({ kind }) => kind === 'tool'))

@@ -20,7 +20,7 @@ function openQueue(kind: QueuedPrompt['kind'] = 'queue') {
     record as unknown as ThreadRecord,
     { storeFiles: () => [], findRights: () => known.writer },
     {
-      isRunning: () => true,
+      work: { isWorking: true, mayBegin: () => true },
       begin: ({ text }) => void done.push(text),
       steer: () => void done.push('steered'),
       continueGoal: () => {},

@@ -1,7 +1,6 @@
 import { FROM_LESS_FREE, UNSAVED } from '@shared/ai/held-prompts.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
-import { hasPendingInput } from '@shared/ai/session-status.ts'
-import { writingThread } from '@shared/ai/turn-origins.ts'
+import { type isByPerson, writingThread } from '@shared/ai/turn-origins.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
@@ -23,7 +22,8 @@ import {
 } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { LEAST_RIGHTS, mayDoMore, type Rights } from './thread-rights.ts'
-import { correctHistory, type TurnStart } from './turns.ts'
+import { correctHistory, type TurnStart } from './transcript.ts'
+import type { WorkState } from './work-state.ts'
 
 export interface QueueHost {
   storeFiles: StoreFiles
@@ -32,7 +32,7 @@ export interface QueueHost {
 }
 /** The turns of the thread that has the queue. */
 interface Turns {
-  isRunning(): boolean
+  work: Pick<WorkState, 'isWorking' | 'mayBegin'>
   begin(prompt: QueuedPrompt, start: TurnStart): void
   /** Cancels the running turn, so that the next prompt is sent. */
   steer(): void
@@ -77,16 +77,15 @@ export class ThreadQueue {
   hold(why: string): void {
     if (this.prompts.length) this.prompts = holdBack(this.prompts, why)
   }
-  /** Releases prompts that were held back after a failure, Stop or a restart. */
-  release(): void {
+  /** Releases prompts that were held back after a failure, Stop or a restart: all of them, or only the person's own. */
+  release(isWanted?: typeof isByPerson): void {
     if (!this.prompts.some(({ dispatchError }) => dispatchError)) return
-    this.prompts = releaseHeld(this.prompts)
+    this.prompts = releaseHeld(this.prompts, isWanted)
     this.judge()
   }
   /** Sends what a spent budget has held back. Called when budgets have changed or begun anew. */
   continuePaid(): void {
-    const isFree = !this.turns.isRunning() && !hasPendingInput(this.record.view)
-    if (isFree && this.prompts.some(waitsForBudget)) this.continue()
+    if (this.prompts.some(waitsForBudget)) this.continue()
   }
 
   /**
@@ -123,8 +122,9 @@ export class ThreadQueue {
     this.judge()
     if (this.isSteerNext()) this.turns.steer()
   }
-  /** Begins a turn with the next prompt that can be sent. */
+  /** Begins a turn with the next prompt that can be sent, if the thread is free. */
   continue(): void {
+    if (!this.turns.work.mayBegin('thread')) return
     this.judge()
     const joined = joinSteers(this.prompts)
     if (joined !== this.prompts) this.prompts = joined
@@ -158,7 +158,7 @@ export class ThreadQueue {
     if (!isSent && action.kind !== 'move') this.continueAfterEdit()
     if (!chosen || !isSent) return
     // Without a running turn, "steer" just sends the prompt, in place of answers to an ended agent's questions.
-    if (!this.turns.isRunning()) {
+    if (!this.turns.work.isWorking) {
       dropPendingInput(this.record)
       const next = pickForTurn(queue, chosen.id)
       this.prompts = next.queue
@@ -172,7 +172,7 @@ export class ThreadQueue {
     if (!prompt) throw new Error('This prompt is gone.')
     this.removed.delete(id)
     // Without a running turn, the restored prompt would be sent at once.
-    const waiting = this.turns.isRunning() ? [prompt] : holdBack([prompt], 'You had taken it back.')
+    const waiting = this.turns.work.isWorking ? [prompt] : holdBack([prompt], 'You had taken it back.')
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
     this.prompts = changeQueue([...this.prompts, ...waiting], move, () => [])
     this.continueAfterEdit()
@@ -193,6 +193,6 @@ export class ThreadQueue {
   private continueAfterEdit(): void {
     if (!this.prompts.some(({ dispatchError }) => dispatchError === UNSAVED)) return
     this.prompts = releaseAfterEdit(this.prompts)
-    if (!this.turns.isRunning() && !hasPendingInput(this.record.view)) this.continue()
+    this.continue()
   }
 }

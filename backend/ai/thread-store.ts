@@ -62,10 +62,10 @@ export interface ThreadDetails {
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
   /**
-   * True after the person has stopped the thread, until its next turn. Prompts of other agents and of monitors stay in the queue
-   * meanwhile.
+   * Set after the thread was stopped, until somebody who may do that begins something there: see `WorkState`. True if the person
+   * has stopped it.
    */
-  stopped?: true
+  stopped?: true | 'byOthers'
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
   openFilesTurn?: string
   /** The last prompt and its turn, as long as the agent hasn't begun to answer. */

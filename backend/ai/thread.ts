@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
@@ -10,9 +11,10 @@ import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
+import type { AiNextStep } from '@shared/ai/thread-work.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import type { AiMode } from '@shared/ai-modes.ts'
+import { type AiMode, ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { PromptReply } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
@@ -25,7 +27,6 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
-import { findStop } from './from-agent.ts'
 import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
@@ -47,8 +48,9 @@ import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import { findCall, listOpenCalls, worksInBackground } from './read-view.ts'
-import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
+import { findCall, isPrompt, listOpenCalls } from './read-view.ts'
+import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
+import { WAITING_NOTE, WorkState } from './work-state.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
@@ -89,12 +91,22 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
+const ENDED_WAIT = 'What you waited for in the background has ended. Go on.'
+/** Returns the question to the person if an agent that was stopped may go on. */
+const askToGoOn = (): AiNextStep => ({
+  id: randomUUID(),
+  blocked: false,
+  ask: 'You had stopped the agent, and it wanted to go on by itself. Shall it?',
+  actions: [{ label: 'Go on', message: 'Go on.' }],
+})
+
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 /** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
   readonly record: ThreadRecord
+  readonly work: WorkState
   readonly agent: ThreadAgent
   readonly goal: GoalKeeper
   readonly files: ThreadFiles
@@ -104,9 +116,6 @@ export class Thread {
   readonly background: BackgroundTasks
   private readonly subagents: Subagents
   private readonly host: ThreadHost
-  private working: Promise<void> | undefined
-  /** Why the running turn was cancelled: the person stopped it, or sent a steering prompt. */
-  private cut: 'stop' | 'steer' | undefined
   private isClosing = false
   /**
    * The last permission that the person gave after the agent had ended. The new agent asks for the same again, and gets it
@@ -121,23 +130,28 @@ export class Thread {
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
     this.host = host
+    this.work = new WorkState(record, {
+      isAgentRunning: () => this.agent.isRunning,
+      hasMonitors: () => host.hasMonitors(record.view.threadId),
+    })
     this.subagents = new Subagents(record)
     this.background = new BackgroundTasks(
       record,
       () => this.agent.session?.mark,
-      () => this.goal.wake(),
+      () => this.wake(),
     )
     this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
-      goOn: () => this.goOn(),
+      wantsTurn: () => this.goOn(),
+      ended: () => this.work.look(),
     })
     this.folder = new ThreadFolder(record, this.agent, view => host.prepareFolder(view))
     this.settings = new ThreadSettings(record, this.agent)
     this.queue = new ThreadQueue(record, host, {
-      isRunning: () => this.isWorking,
+      work: this.work,
       begin: (prompt, start) => this.begin(prompt, start),
       steer: () => this.cutTurn('steer'),
       continueGoal: () => this.goal.continue(),
@@ -147,15 +161,12 @@ export class Thread {
       record,
       () => host.maxGoalRetries(),
       (text, notes) => {
-        if (this.working) return
+        if (!this.work.mayBegin('thread')) return
         const { spentBudget } = this
         if (spentBudget && !this.goal.isAgreed(spentBudget)) this.goal.pause(BUDGET_SPENT)
         else this.begin(toSteering(text), { recordHistory: false, notes })
       },
-      () =>
-        worksInBackground(this.view) ||
-        this.view.agentRuns.some(({ outcome }) => !outcome) ||
-        host.hasMonitors(record.view.threadId),
+      () => this.work.state === 'waits',
     )
   }
 
@@ -171,16 +182,13 @@ export class Thread {
    */
   get rights(): Rights {
     const { view } = this
-    if (!this.working) return view
+    if (!this.isWorking) return view
     const { permissionMode = view.permissionMode, provider } = view.pendingSettings ?? {}
     const isLess = !provider && !asksNothing(view, permissionMode)
     return { ...view, mode: this.turnMode, ...(isLess && { permissionMode }) }
   }
-  async whenIdle(): Promise<void> {
-    await this.working
-  }
   get isWorking(): boolean {
-    return this.working !== undefined
+    return this.work.isWorking
   }
   /** True while the thread works, or will continue without a new prompt. Such a thread stays in memory. */
   get isInUse(): boolean {
@@ -198,17 +206,18 @@ export class Thread {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     const hasFailed = this.view.status === 'error'
     const isProposed = request.nextStepId !== undefined && request.nextStepId === this.view.nextStep?.id
-    // When the person writes something new, prompts that were held back after a failure or a restart are sent, too. Not while the
-    // thread is being cleared.
+    // When the person writes something new, prompts that were held back after a failure, Stop or a restart are sent, too: their own
+    // before it, and those of others after it. Not while the thread is being cleared.
     const isNewWord = !from.author && !from.source && !(request.queuePolicy && hasFailed) && !this.isClosing
-    if (isNewWord && !isProposed) this.queue.release()
+    if (isNewWord && !isProposed) this.queue.release(isByPerson)
+    const refusal = this.queue.findRefusal(prompt) ?? from.dispatchError ?? this.work.findStop(from.author)
+    if (!refusal) this.work.release()
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
-      refusal: this.queue.findRefusal(prompt) ?? from.dispatchError ?? findStop(this.record, from.author),
-      isWorking: this.isWorking,
+      refusal,
+      state: this.work.state,
       hasFailed,
-      asksPerson: hasPendingInput(this.view),
       isBudgetSpent: this.spentBudget !== null,
       hasQueue: this.queue.isWaiting,
     })
@@ -222,10 +231,11 @@ export class Thread {
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = delivery === 'interrupt'
     // After the person has stopped the turn, there is nothing left to steer, so the prompt becomes an ordinary one.
-    if (delivery === 'follow' || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
+    if (delivery === 'queue' || (this.work.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
     const held = typeof delivery === 'object' && { dispatchError: delivery.heldBy }
     this.queue.add({ ...prompt, ...held }, interrupts)
-    if (delivery === 'follow') this.queue.continue()
+    if (delivery === 'queue') this.queue.continue()
+    if (isNewWord) this.queue.release()
     if (interrupts) this.cutTurn('steer')
     return {
       ...this.record.answer(),
@@ -244,7 +254,7 @@ export class Thread {
     const plain = toQueuedPrompt(request, files => this.host.storeFiles(files))
     const prompt = isAgreed ? { ...plain, mayExceedBudget: true as const } : plain
     const modelText = `${notes}\n\n${prompt.modelText ?? prompt.text}`
-    if (this.working) this.queue.add({ ...prompt, modelText })
+    if (this.isWorking) this.queue.add({ ...prompt, modelText })
     else this.begin(prompt, { ...request, notes })
   }
   /** Goes on with what a spent budget has held back, if it is no longer spent. */
@@ -255,6 +265,7 @@ export class Thread {
     if (goal?.status === 'paused' && goal.detail === BUDGET_SPENT) this.goal.change(goal.id, 'resume')
   }
   resumeGoal(goalId: string, isAgreed: boolean): void {
+    this.work.release()
     this.goal.change(goalId, 'resume', isAgreed ? this.spentBudget?.resetsAtMs : undefined)
   }
 
@@ -266,26 +277,39 @@ export class Thread {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = isByPerson(prompt) && !start.notes
     this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
-    delete this.record.details.stopped
+    this.work.release()
     this.record.answer()
-    this.working = this.run(turnId, () => this.ask(prompt, start.notes ?? null))
+    this.run(turnId, () => this.ask(prompt, start.notes ?? null))
   }
-  /** Begins a turn with what the agent does by itself. If a turn is running, that work belongs to it or to the next one. */
+  /**
+   * Begins a turn with what the agent does by itself. If a turn is running, that work belongs to it or to the next one. In a thread
+   * that was stopped, the agent is cancelled at once: the turn shows what it has said until then, and the person is asked.
+   */
   private goOn(): void {
-    if (this.working || this.isClosing) return
+    if (this.isWorking || this.isClosing) return
+    const mayGoOn = this.work.mayBegin('agent')
     const turnId = beginOwnTurn(this.record)
     this.record.details.unanswered = undefined
     void this.noteWaker(turnId)
-    this.working = this.run(turnId, () => this.follow())
+    this.run(turnId, () => this.letGoOn(mayGoOn))
   }
-  private async follow(): Promise<TurnEnd> {
+  private async letGoOn(mayGoOn: boolean): Promise<TurnEnd> {
     const isBlocked = this.spentBudget?.action === 'block'
     void this.files.keepUncommitted()
-    const following = this.agent.follow(this.host.maxTurns(this.view.provider))
-    if (isBlocked) this.agent.cancel()
-    const end = await following
-    if (isBlocked) throw new Error(BUDGET_SPENT)
+    if (!mayGoOn) this.work.cut = 'stop'
+    const ending = this.agent.goOn(this.host.maxTurns(this.view.provider))
+    if (!mayGoOn || isBlocked) this.agent.cancel()
+    const end = await ending
+    if (!mayGoOn) this.record.change(view => (view.nextStep = askToGoOn()))
+    else if (isBlocked) throw new Error(BUDGET_SPENT)
     return end
+  }
+  /** Called when a background command has ended. Wakes an agent that has waited for it, as not all agents notice that themselves. */
+  private wake(): void {
+    this.work.look()
+    if (this.work.state !== 'waits' || this.work.hasBackgroundWork || this.goal.wake()) return
+    const { author, source } = this.view.turns.findLast(isPrompt) ?? {}
+    this.begin({ ...toSteering(ENDED_WAIT), author, source }, { recordHistory: false })
   }
   /** Names the background command whose end has made the agent go on. */
   private async noteWaker(turnId: string): Promise<void> {
@@ -295,38 +319,60 @@ export class Thread {
       if (wokenBy && at >= 0) turns[at] = { ...turns[at]!, wokenBy }
     })
   }
-  private async run(turnId: string, work: () => Promise<TurnEnd>): Promise<void> {
-    this.cut = undefined
+  private run(turnId: string, answer: () => Promise<TurnEnd>): void {
+    this.work.run(
+      () => this.runTurn(turnId, answer),
+      failure => this.continueAfter(failure),
+    )
+  }
+  /** Runs a turn to its end. Returns why it has failed. */
+  private async runTurn(turnId: string, answer: () => Promise<TurnEnd>): Promise<string | null> {
     this.files.begin(turnId)
     let failure: string | null = null
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
-      end = await work()
+      end = await answer()
       // The turn counts as cancelled even if the agent reports it as complete, as some do.
-      if (this.cut) end = { ...end, reason: 'cancelled' }
+      if (this.work.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
     } catch (error) {
-      if (!this.cut) failure = this.agent.describe(error)
+      if (!this.work.cut) failure = this.agent.describe(error)
     }
     try {
       await this.finish(turnId, end, failure)
     } catch (error) {
-      // Marks the thread as free even if closing the turn fails. Otherwise, it could never be used again.
+      // The thread becomes free even if closing the turn fails. Otherwise, it could never be used again.
       console.error('[ai] a turn could not be closed:', error)
       this.record.change(view => Object.assign(view, { status: 'error', error: (error as Error).message }))
       this.record.answer()
-    } finally {
-      this.working = undefined
-      this.cut = undefined
-      this.allowedBefore = undefined
     }
+    this.allowedBefore = undefined
+    return failure
+  }
+  private async continueAfter(failure: string | null): Promise<void> {
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
     // A prompt that was written after the failure is sent instead of a retry.
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
     if (this.agent.session?.hasGoneOn) this.goOn()
-    if (!this.working) await this.settings.applyWhenIdle()
+    // What the agent waits for may have ended before its turn did.
+    const last = this.view.turns.findLast(isPrompt)?.submittedAtMs ?? 0
+    if (this.view.backgroundTasks.some(({ endedAtMs }) => (endedAtMs ?? 0) > last)) this.wake()
+    if (!this.isWorking) await this.settings.applyWhenIdle()
+    await this.restrain()
+  }
+  /**
+   * Makes an agent that was stopped ask for permission until its next prompt. If it went on by itself with full access, it could
+   * change a file before Orvo can cancel it.
+   */
+  private async restrain(): Promise<void> {
+    const { session } = this.agent
+    if (this.isWorking || this.work.mayBegin('agent') || !session?.isOpen) return
+    const { mode = this.view.mode } = session.options
+    await session.apply({ ...this.view, mode, permissionMode: ASKS_FIRST }).catch(({ message }: Error) => {
+      console.warn('[ai] a stopped agent keeps its permission mode:', message)
+    })
   }
   private listGeneralNotes(): string[] {
     const { agent, cwd, projectRootPath, provider } = this.view
@@ -336,8 +382,8 @@ export class Thread {
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
-    if (!this.cut) await this.folder.enter()
-    if (this.cut) return { reason: 'cancelled', usage: null }
+    if (!this.work.cut) await this.folder.enter()
+    if (this.work.cut) return { reason: 'cancelled', usage: null }
     const session = await this.agent.open()
     const { isBriefed } = this.agent
     const { turns } = this.view
@@ -359,13 +405,18 @@ export class Thread {
       attachments: prompt.attachments,
       contexts: prompt.contexts ?? [],
       mode: this.turnMode,
-      notes: [...brief, newChanges, ...reports, noteReactions(this.view), notes].filter(
-        note => note !== null,
-      ),
+      notes: [
+        ...brief,
+        newChanges,
+        ...reports,
+        noteReactions(this.view),
+        notes,
+        prompt.source ? WAITING_NOTE : null,
+      ].filter(note => note !== null),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
     await this.files.keepUncommitted()
-    if (this.cut) return { reason: 'cancelled', usage: null }
+    if (this.work.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
     delete details.reports
     this.record.change(view => (view.status = 'streaming'))
@@ -375,7 +426,7 @@ export class Thread {
     const { reason, usage } = end
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
-    const cutBy = isCut ? (this.cut ?? 'stop') : null
+    const cutBy = isCut ? (this.work.cut ?? 'stop') : null
     // Some agents end their turn while a command still runs.
     for (const call of listOpenCalls(this.view))
       if (isCut) await this.background.endCommand(call)
@@ -401,10 +452,11 @@ export class Thread {
    */
   stop(pausesGoal: boolean, isByPerson = true): void {
     if (pausesGoal) this.goal.pause()
-    if (isByPerson) this.record.details.stopped = true
+    if (this.view.goal?.status !== 'active') this.work.stop(isByPerson)
     this.host.stopCalled(this.view.threadId)
     this.holdQueue()
     this.cutTurn('stop')
+    void this.restrain()
   }
   setArchived(archived: boolean): void {
     // Nobody sees what an archived thread asks, and an automation would wait for the answer for ever.
@@ -417,15 +469,16 @@ export class Thread {
     this.record.tellSummary()
   }
   private holdQueue(): void {
-    if (this.working) this.queue.hold(STOPPED)
+    if (this.isWorking) this.queue.hold(STOPPED)
   }
   stopSubagent(id: string): void {
     if (!this.agent.session?.cancelSubagent(id)) throw new Error('This sub-agent has ended already.')
   }
   private cutTurn(why: 'stop' | 'steer'): void {
-    if (!this.working) return
-    const isNew = !this.cut
-    if (isNew || why === 'stop') this.cut = why
+    // Between two turns, sub-agents may still be at work.
+    if (!this.isWorking) return this.agent.cancel()
+    const isNew = !this.work.cut
+    if (isNew || why === 'stop') this.work.cut = why
     if (!isNew) return
     this.record.change(view => (view.status = 'cancelling'))
     this.folder.stopWaiting()
@@ -434,13 +487,13 @@ export class Thread {
 
   /** Starts the agent before a prompt needs it. The thread shows why a start fails. */
   async prepareAgent(): Promise<void> {
-    if (this.working) return
+    if (this.isWorking) return
     try {
       await this.agent.open()
-      if (!this.working) this.agent.closeWhenIdle()
+      if (!this.isWorking) this.agent.closeWhenIdle()
     } catch (error) {
       // If a prompt was sent meanwhile, its turn shows the error.
-      if (this.working || error instanceof StartStopped) return
+      if (this.isWorking || error instanceof StartStopped) return
       const message = this.agent.describe(error)
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
     }
@@ -470,7 +523,7 @@ export class Thread {
       const level = findPlanOption(view.configOptions)
       if (hasLeft && level?.category === 'mode') view.permissionMode = String(level.currentValue)
       dropReachedSettings(view)
-      if (this.cut) view.status = 'cancelling'
+      if (this.work.cut) view.status = 'cancelling'
       if (view.turns.at(-1)?.items.length) delete this.record.details.unanswered
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
@@ -484,7 +537,7 @@ export class Thread {
   }
   /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
   private judge(request: PermissionRequest): boolean {
-    const given = this.host.ruleFor(this.view, request)
+    const given = this.work.cut ? 'off' : this.host.ruleFor(this.view, request)
     const before = this.isGranted(request) ? {} : repeatAnswer(this.view, request, this.allowedBefore)
     if (before) this.allowedBefore = undefined
     const rule = given === 'ask' && before ? 'allow' : given
@@ -528,9 +581,9 @@ export class Thread {
     this.isClosing = true
     this.goal.pause()
     this.holdQueue()
-    if (this.working) this.cut = 'stop'
+    if (this.isWorking) this.work.cut = 'stop'
     void this.agent.close()
-    await this.working
+    await this.work.whenIdle()
     await this.folder.moving?.catch(() => {})
     this.isClosing = false
     this.record.answer()
@@ -554,6 +607,7 @@ export class Thread {
       firstPrompt: null,
       generatedTitle: null,
       lastTurnCompletedAtMs: null,
+      stopped: undefined,
     })
     const fresh = createSessionView(createAiSession(provider, cwd, label, threadId, rest))
     // Prompts that were written after the person pressed "clear" belong to the new conversation.
@@ -586,14 +640,14 @@ export class Thread {
     })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
     if (answer.action === 'cancel') {
-      if (!this.working && !hasPendingInput(this.view)) this.queue.continue()
+      this.queue.continue()
       return this.record.tellSummary()
     }
     // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
       : { ...toSteering(shown), modelText: told, source, ...from }
-    if (!this.working) this.begin(prompt, { recordHistory: !!said })
+    if (!this.isWorking) this.begin(prompt, { recordHistory: !!said })
     else if (!said) this.queue.add(prompt)
     this.allowedBefore = allowed
   }
@@ -608,7 +662,7 @@ export class Thread {
   /** Drops requests and errors of a thread whose work continues elsewhere. */
   withdraw(): void {
     const isAsking = hasPendingInput(this.view)
-    if (this.working || (!isAsking && this.view.status !== 'error')) return
+    if (this.isWorking || (!isAsking && this.view.status !== 'error')) return
     if (isAsking) {
       dropPendingInput(this.record)
       this.queue.hold(ENDED)
@@ -617,9 +671,10 @@ export class Thread {
     this.record.tellSummary()
   }
   async chooseTarget(place: ThreadPlace): Promise<void> {
-    if (!this.working) await this.folder.choose(place)
+    if (!this.isWorking) await this.folder.choose(place)
   }
-  changeSettings(update: AiSessionSettingsUpdate): Promise<void> {
-    return this.settings.change(update, this.isWorking)
+  async changeSettings(update: AiSessionSettingsUpdate): Promise<void> {
+    await this.settings.change(update, this.isWorking)
+    await this.restrain()
   }
 }

@@ -10,7 +10,6 @@ import { inRealFolder } from '@system/places.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
 import { readPart } from '../workspace/app-data.ts'
-import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { withUsualAgent } from './usual-agent.ts'
@@ -236,13 +235,11 @@ export class WorkThreads implements AgentWork {
   }
   private async whenEnded(threadId: string): Promise<WorkEnd> {
     const thread = await this.whenBegun(threadId, found => found)
-    // If the person adds prompts meanwhile, they belong to the same work.
-    while (thread.isWorking) await thread.whenIdle()
+    const outcome = await thread.work.whenOver()
     const { view } = thread.record
-    const outcome = outcomeOf(thread)
     const last = view.turns.findLast(({ role }) => role === 'assistant')
     return {
-      outcome: outcome === 'timedOut' ? 'failed' : outcome,
+      outcome,
       answer: last ? turnText(last) : '',
       plan: this.plans.get(threadId) ?? null,
       error: outcome === 'failed' ? (view.error ?? 'The agent failed.') : null,

@@ -99,6 +99,20 @@ test('an agent that ignores "Stop" while it goes on by itself is ended, and its 
   expect([thread.follow().turns.length, readFileSync(file, 'utf8')]).toEqual([turns.length, written])
 })
 
+test('a stopped agent that goes on by itself changes nothing until the person agrees', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  await wake(thread, 'edit NOTES.md built', () =>
+    backend.invoke('stop_ai_session_thread', { threadId: thread.threadId }),
+  )
+  const { nextStep, turns } = await thread.until(view => view.turns.length === 3 && view.status === 'ready')
+  expect(turns[2]).toMatchObject({ initiatedBy: 'agent', stopped: true })
+  expect([nextStep?.actions?.length, existsSync(join(project, 'NOTES.md'))]).toEqual([1, false])
+  // The agent has its full access again.
+  await thread.send('edit NOTES.md later')
+  expect((await thread.idle()).pendingPermissions).toEqual([])
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('later\n')
+})
+
 test('a steering prompt interrupts what an agent does by itself', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await wake(thread, 'long')

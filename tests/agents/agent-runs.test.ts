@@ -167,6 +167,22 @@ test(`"Stop" also ends agents that the thread's agent has started, and their rep
   await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
 })
 
+test('an agent whose called agent the person stops goes on only with their next prompt', async () => {
+  await backend.invoke('save_agent_definition', { definition })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  await thread.send('use call_agent {"handle": "reviewer", "message": "long"}')
+  const { agentRuns } = await thread.until(view => view.agentRuns.length === 1 && view.status === 'ready')
+  await backend.invoke('stop_ai_session_thread', { threadId: agentRuns[0]!.threadId })
+  const { queuedPrompts, turns } = await thread.until(view => view.queuedPrompts.length === 1)
+  expect([turns.length, queuedPrompts[0]!.dispatchError]).toEqual([2, STOPPED])
+  await thread.send('say hello')
+  await thread.idle()
+  const asked = thread.view!.turns.flatMap(({ role }, at) =>
+    role === 'user' ? textOfTurn(thread.view!, at) : [],
+  )
+  expect(asked.slice(1)).toEqual(['say hello', expect.stringContaining('Reviewer was stopped')])
+})
+
 test('a run respects its permissions from the start, and ends with the backend', async () => {
   const readonly = { ...definition, run: { ...definition.run, worksIn: 'readonly' as const } }
   const { id: agentId } = await backend.invoke('save_agent_definition', { definition: readonly })

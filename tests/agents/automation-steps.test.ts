@@ -106,6 +106,35 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('an agent that waits for its own build is awaited, while a server that it has started is not', async () => {
+  const [prompt, permissionMode] = ['wake edit notes.md', 'fullAccess']
+  const run = await start(
+    ['runAiPromptAction', { ...agent, prompt, permissionMode, waitForCompletion: true }],
+    ...publish,
+  )
+  const list = async () => (await backend.invoke('list_ai_thread_summaries', null))[0]
+  await expect
+    .poll(async () => [(await list())?.busy, (await list())?.background.running])
+    .toEqual([false, 1])
+  expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
+  writeFileSync(join(project, 'go'), '')
+  expect(await ended(run)).toMatchObject({ status: 'succeeded' })
+  expect(published()).toContain('notes.md')
+
+  const steps = graphOf(createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0'), [
+    'runAiPromptAction',
+    { ...agent, prompt: 'serve', permissionMode, waitForCompletion: true },
+  ])
+  await backend.invoke('update_automation_graph', { automationId: 'a', graph: steps })
+  await backend.invoke('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'n0', focus: null })
+  const [latest] = await backend.invoke('list_automation_debug_runs', { automationId: 'a', limit: 1 })
+  expect(await ended(latest!.executionId)).toMatchObject({ status: 'succeeded' })
+  const countServers = async () =>
+    (await backend.invoke('list_ai_thread_summaries', null)).filter(({ background }) => background.running)
+      .length
+  await expect.poll(countServers).toBe(1)
+})
+
 const question = `use suggest_next_step ${JSON.stringify({ ask: 'Which one?', blocked: true })}`
 test.each([
   ['during its work', 'edit notes.md', false],

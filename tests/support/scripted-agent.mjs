@@ -371,7 +371,7 @@ const scenes = {
       ended = once(build, 'exit')
       return { content: text('It runs in the background.') }
     })
-    await turn.say('I wait for the build.')
+    await turn.say(`I wait for the build.${turn.session.tellsWaiting ? '\n\nWAITING' : ''}`)
     void ended.then(async () => {
       turn.session.stopped = false
       await turn.scene(...order).catch(() => {})
@@ -536,6 +536,7 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   const session = sessions.get(sessionId)
   if (!session) throw RequestError.resourceNotFound(sessionId)
   session.stopped = false
+  session.tellsWaiting = blocks.some(({ text }) => text?.includes('the line "WAITING"'))
   if (record) {
     const texts = blocks.flatMap(({ text }) => text ?? [])
     const { cwd, mode, model } = session

@@ -8,7 +8,6 @@ import { TASK_STATUSES } from '../../tasks/task-statuses.ts'
 import { plainOutput } from '../../terminals/plain-output.ts'
 import type { TerminalListener } from '../../terminals/terminals-service.ts'
 import { turnText } from '../build-prompt.ts'
-import { outcomeOf } from '../agent-runs.ts'
 import type { Monitors } from './monitors.ts'
 import type { Threads } from '../threads.ts'
 
@@ -106,7 +105,7 @@ export class MonitorNews implements TerminalListener {
         const isWanted = (source.kind === 'failed') === (now.status === 'error')
         if (!hasEnded || !isWanted) return null
         const thread = this.threads.find(now.threadId)
-        const cancelled = !!thread && outcomeOf(thread) === 'stopped'
+        const cancelled = thread?.work.outcome === 'stopped'
         return { lastAssistantText: now.headline, error: now.error, ...(cancelled && { cancelled }) }
       }
       case 'threadStatus': {

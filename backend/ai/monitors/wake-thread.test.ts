@@ -13,7 +13,7 @@ test('with a spent budget no agent is woken, and the latest event of each monito
   const send = vi.fn()
   const agent = { account: 'scripted' }
   const change = (work: (known: typeof view) => void) => work(view)
-  const thread = { send, agent, record: { view, details: {}, change } }
+  const thread = { send, agent, work: { findStop() {} }, record: { view, details: {}, change } }
   const threads = { find: () => thread } as unknown as Threads
   const wake = (monitorId: string, label: string): MonitorWake => ({
     kind: 'fired',
@@ -45,7 +45,8 @@ function openThread(threadId: string) {
   const send = (_request: object, from: Pick<QueuedPrompt, 'author' | 'dispatchError'>) =>
     from.dispatchError ? held.push(from.dispatchError) : view.turns.push({ role: 'user', ...from })
   const change = (work: (known: typeof view) => void) => work(view)
-  return { send, agent: {}, view, record: { view, details: {}, change } as unknown as ThreadRecord }
+  const record = { view, details: {}, change } as unknown as ThreadRecord
+  return { send, agent: {}, work: { findStop() {} }, view, record }
 }
 const known = {
   one: openThread('one'),

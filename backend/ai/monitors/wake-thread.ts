@@ -5,7 +5,7 @@ import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { causeOf, longest, newChain } from '../../automations/chains.ts'
-import { chainFrom, findStop, fromAgent } from '../from-agent.ts'
+import { chainFrom, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
 import type { Thread } from '../thread.ts'
 import type { Threads } from '../threads.ts'
@@ -48,7 +48,7 @@ function chainTo(threads: Threads, { record }: Thread, source: MonitorSource): A
 
 /** Returns why an event doesn't wake its agent, if that is so. */
 function findRefusal(
-  { agent, record }: Thread,
+  { agent, record, work }: Thread,
   author: TurnAuthor,
   checkBudget: (agentId: string) => void,
 ): string | undefined {
@@ -57,7 +57,7 @@ function findRefusal(
   } catch {
     return BUDGET_SPENT
   }
-  return findStop(record, author) ?? (countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined)
+  return work.findStop(author) ?? (countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined)
 }
 
 /**

@@ -5,7 +5,6 @@ import { describeToolUse } from '@shared/assistant/describe-tool-use.ts'
 import { describeLength, isTooLong } from '../../automations/chains.ts'
 import type { PersonRequest } from '../../agents/pending-requests.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
-import { outcomeOf } from '../agent-runs.ts'
 import { turnText } from '../build-prompt.ts'
 import { chainFrom } from '../from-agent.ts'
 import { threadTitle } from '../read-view.ts'
@@ -74,10 +73,10 @@ export class AssistantHelp {
       const callerTitle = threadTitle(record.view, record.details)
       if (!end.aborted)
         assistant.send({ prompt: request }, { source: { kind: 'agentBrief', callerTitle, chain } })
-      await assistant.whenIdle()
+      const done = await assistant.work.whenOver()
       const { error, turns } = assistant.record.view
       const { actions } = help
-      const outcome = end.aborted ? 'stopped' : outcomeOf(assistant)
+      const outcome = end.aborted ? 'stopped' : done
       if (outcome === 'done') return { text: turnText(turns.at(-1)!), appActions: actions }
       const why = limit.aborted ? LATE : outcome === 'stopped' ? 'Orvo was stopped.' : error
       throw new Error(

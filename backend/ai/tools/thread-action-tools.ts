@@ -9,7 +9,6 @@ import type {
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { writingThread } from '@shared/ai/turn-origins.ts'
-import { outcomeOf } from '../agent-runs.ts'
 import { fromThread } from '../from-agent.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoAll, mayDoMore } from '../thread-rights.ts'
@@ -229,8 +228,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
           thread.queue.change({ kind: 'remove', id: held.id })
           throw new Error(held.dispatchError)
         }
-        await thread.whenIdle()
-        const outcome = outcomeOf(thread)
+        const outcome = await thread.work.whenOver()
         if (outcome !== 'done') throw new Error(thread.record.view.error ?? 'The person has stopped it.')
         return { threadId, contextUsedTokens: thread.record.view.contextUsedTokens }
       },
