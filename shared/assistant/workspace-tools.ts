@@ -78,7 +78,7 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'add_ai_pane_to_active_tab',
     description: 'Add a new AI assistant pane to the active workspace tab, scoped to the given project.',
-    properties: { project_id: TEXT },
+    properties: { project_id: TEXT, tab_id: OTHER_TAB },
     required: ['project_id'],
   },
   {
@@ -90,7 +90,7 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'add_git_commit_pane_to_active_tab_for_project',
     description: 'Add the Git commit pane to the active workspace tab for the given project.',
-    properties: { project_id: TEXT },
+    properties: { project_id: TEXT, tab_id: OTHER_TAB },
     required: ['project_id'],
   },
   {
@@ -261,10 +261,12 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'new_git_commit_pane_in_active_tab',
     description: 'Add a Git commit pane to the active workspace tab.',
+    properties: { tab_id: OTHER_TAB },
   },
   {
     name: 'new_git_commit_graph_pane_in_active_tab',
     description: 'Add a Git commit graph pane to the active workspace tab.',
+    properties: { tab_id: OTHER_TAB },
   },
 ] as const satisfies readonly ClientToolSpec[]
 

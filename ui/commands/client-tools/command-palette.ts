@@ -9,6 +9,7 @@ import { searchPaletteItems } from '../palette/search-ranking.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { doByItself } from '@/platform/hand.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { targetActiveTab, requireText } from './shared.ts'
@@ -88,11 +89,19 @@ export const paletteTools = {
       if (agreed?.label !== label || agreed?.suffix !== suffix)
         throw new Error('This action means something else by now. Call search_command_palette again.')
       // The person has confirmed the action already. It therefore asks no further questions, and works even if a dialog is open.
+      const { toasts } = useToastQueue()
+      const before = toasts.value
       await whenDone(
         entry.item,
         doByItself(() => entry.item.onSelect!()),
       )
-      return { activated: toRecord(entry) }
+      // The window tells the person what came of it, for example that there was no stash. The assistant would answer otherwise that
+      // all is done.
+      const told = toasts.value.filter(toast => !before.includes(toast))
+      return {
+        activated: toRecord(entry),
+        told: told.map(({ description, title }) => [title, description].filter(Boolean).join(': ')),
+      }
     },
   },
 } satisfies Record<string, ToolAction>

@@ -1,3 +1,4 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
@@ -52,4 +53,9 @@ test('an agent adds panes to the tab that it has opened, and not to the one in w
   expect(store.state.activeTabId).toBe(own.id)
   expect(rootOf(own.id)).toEqual(own.root)
   expect(rootOf(tabId)).toMatchObject({ binding: { kind: 'shell' } })
+  await call('new_git_commit_graph_pane_in_active_tab', { tab_id: tabId })
+  await call('add_git_commit_pane_to_active_tab_for_project', { tab_id: tabId, project_id: 'id:/shop' })
+  expect(rootOf(own.id)).toEqual(own.root)
+  const kinds = listLayoutPanes(rootOf(tabId)).map(({ binding }) => binding?.kind)
+  expect(kinds.toSorted()).toEqual(['gitCommit', 'gitCommitGraph', 'shell'])
 })

@@ -1,19 +1,18 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { palette } from '../palette/palette-store.ts'
-import { type Fields, textOf } from '@/model/ai/tool-values.ts'
+import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
-import type { Velmora } from '@/store/useVelmora.ts'
 import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import {
   targetActiveTab,
   targetInputTab,
   findInputTab,
   isRunning,
+  openIn,
   paneTargets,
   requireOneOf,
   tabTargets,
@@ -32,22 +31,6 @@ function findSettingsTab(wanted: string): string | null {
   throw new Error(
     `There is no settings tab "${wanted}". The tabs are: ${offered.map(({ value }) => value).join(', ')}.`,
   )
-}
-
-type Opened = ReturnType<Velmora['newTerminalInActiveTab']>
-/**
- * Opens a pane in the tab with the given id, or else in the active one. Agents pass the id of a tab that they have just opened: if
- * the person writes in another tab, that one becomes active again, and would get the pane.
- */
-function openIn(
-  input: Fields,
-  runner: Velmora,
-  inPane: (tabId: string, paneId: string) => Opened,
-  inActiveTab: () => Opened,
-): Opened {
-  if (!textOf(input.tab_id)) return inActiveTab()
-  const tab = findInputTab(runner, input)
-  return inPane(tab.id, getPreferredPaneId(runner.state, tab) ?? '')
 }
 
 export const navigationTools = {

@@ -1,5 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { textOf } from '@/model/ai/tool-values.ts'
+import { createAiBinding, createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
@@ -9,6 +11,8 @@ import {
   findProject,
   gitAndTab,
   targetInputPane,
+  targetInputTab,
+  openIn,
   paneTargets,
 } from './shared.ts'
 
@@ -19,26 +23,46 @@ type Opened = Promise<PaneAddress | null>
 const forProject = (
   field: 'opened' | 'added',
   kind: Kind,
-  open: (runner: Velmora, project: Project) => Opened,
+  open: (runner: Velmora, project: Project, input: Fields) => Opened,
 ): ToolAction => ({
   activityTargets: kind === 'ai' ? targetActiveTab : gitAndTab,
   async handler(input, { runner }) {
     const project = findProject(runner, input)
-    const pane = await open(runner, project)
+    const pane = await open(runner, project, input)
     return { targets: paneTargets(pane), [field]: { projectId: project.id, kind } }
   },
 })
-const inActiveTab = (kind: Kind, open: (runner: Velmora) => Opened): ToolAction => ({
-  activityTargets: targetActiveTab,
-  handler: async (_, { runner }) => ({ created: { kind }, targets: paneTargets(await open(runner)) }),
+/** Creates a tool that opens a new pane in the tab with the given id, or else in the active one. */
+const inTab = (
+  kind: Kind,
+  inPane: 'newGitCommitPaneInPane' | 'newGitCommitGraphPaneInPane',
+  inActiveTab: 'newGitCommitPaneInActiveTab' | 'newGitCommitGraphPaneInActiveTab',
+): ToolAction => ({
+  activityTargets: targetInputTab,
+  async handler(input, { runner }) {
+    const pane = await openIn(input, runner, runner[inPane], runner[inActiveTab])
+    return { created: { kind }, targets: paneTargets(pane) }
+  },
 })
+/** Opens a project's pane in the tab with the given id, or else in the active one. */
+const addToTab = (input: Fields, runner: Velmora, binding: PaneBinding) =>
+  openIn(
+    input,
+    runner,
+    (tabId, paneId) =>
+      runner.openPane({
+        binding,
+        placement: { mode: 'paneTarget', target: { tabId, paneId: paneId || undefined } },
+      }),
+    () => runner.openPane({ binding, placement: { mode: 'activeTab' } }),
+  )
 
 export const projectPaneTools = {
   new_ai_pane_for_project: forProject('opened', 'ai', (runner, { name, path }) =>
     runner.openAiPaneInDedicatedTab(runner.getPreferredAiPaneAgent(), path, name),
   ),
-  add_ai_pane_to_active_tab: forProject('added', 'ai', (runner, { name, path }) =>
-    runner.addAiPaneToActiveTab(runner.getPreferredAiPaneAgent(), path, name),
+  add_ai_pane_to_active_tab: forProject('added', 'ai', (runner, { name, path }, input) =>
+    addToTab(input, runner, createAiBinding(runner.getPreferredAiPaneAgent(), path, name)),
   ),
   open_git_commit_pane_for_project: forProject('opened', 'gitCommit', (runner, { id, name, path }) =>
     runner.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
@@ -46,7 +70,8 @@ export const projectPaneTools = {
   add_git_commit_pane_to_active_tab_for_project: forProject(
     'added',
     'gitCommit',
-    (runner, { id, name, path }) => runner.addGitCommitPaneToActiveTab(id, path, `Git · ${name}`),
+    (runner, { id, name, path }, input) =>
+      addToTab(input, runner, createGitCommitBinding(id, path, `Git · ${name}`)),
   ),
   open_git_commit_graph_for_project: forProject('opened', 'gitCommitGraph', (runner, { id, name, path }) =>
     runner.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
@@ -67,8 +92,14 @@ export const newPaneTools = {
       return { prompted: { tabId, paneId } }
     },
   },
-  new_git_commit_pane_in_active_tab: inActiveTab('gitCommit', runner => runner.newGitCommitPaneInActiveTab()),
-  new_git_commit_graph_pane_in_active_tab: inActiveTab('gitCommitGraph', runner =>
-    runner.newGitCommitGraphPaneInActiveTab(),
+  new_git_commit_pane_in_active_tab: inTab(
+    'gitCommit',
+    'newGitCommitPaneInPane',
+    'newGitCommitPaneInActiveTab',
+  ),
+  new_git_commit_graph_pane_in_active_tab: inTab(
+    'gitCommitGraph',
+    'newGitCommitGraphPaneInPane',
+    'newGitCommitGraphPaneInActiveTab',
   ),
 } satisfies Record<string, ToolAction>

@@ -101,3 +101,19 @@ export function isRunning({ state }: Velmora, { binding, paneId }: PaneOfTab): b
   const key = getBindingRuntimeKey(binding, paneId)
   return key !== null && state.scriptRuntime[findScriptKey(state.scriptRuntime, key)]?.status === 'running'
 }
+
+type Opened = ReturnType<Velmora['newTerminalInActiveTab']>
+/**
+ * Opens a pane in the tab with the given id, or else in the active one. Agents pass the id of a tab that they have just opened: if
+ * the person writes in another tab, that one becomes active again, and would get the pane.
+ */
+export function openIn(
+  input: Fields,
+  runner: Velmora,
+  inPane: (tabId: string, paneId: string) => Opened,
+  inActiveTab: () => Opened,
+): Opened {
+  if (!textOf(input.tab_id)) return inActiveTab()
+  const tab = findInputTab(runner, input)
+  return inPane(tab.id, getPreferredPaneId(runner.state, tab) ?? '')
+}

@@ -61,4 +61,10 @@ it("a pull without new commits succeeds, and doesn't take the focus from another
   const context = { runner: store } as unknown as ClientToolContext
   const confirmation = tool.describeConfirmation(input, context)
   await expect(tool.handler(input, { ...context, confirmation })).rejects.toThrow(failure)
+
+  backend.answers.list_git_stashes = () => []
+  const pop = { item_id: 'git:stash-pop:id:/shop' }
+  const agreed = tool.describeConfirmation(pop, context)
+  const answered = await tool.handler(pop, { ...context, confirmation: agreed })
+  expect(answered).toMatchObject({ told: ['No stashes: There is nothing to pop on /shop.'] })
 })

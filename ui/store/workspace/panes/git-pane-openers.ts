@@ -22,7 +22,6 @@ type Branches = Partial<Pick<GitCommitGraphBinding, 'branchMode' | 'branchRefs'>
 
 export interface GitPaneOpeners {
   openGitCommitPaneInDedicatedTab: OfRepository
-  addGitCommitPaneToActiveTab: OfRepository
   openGitCommitDiffPaneInDedicatedTab: OfRepository<[commitSha: string, options?: { path?: string }]>
   /** Opens the graph of commits. If `branches` is set, a graph that is already open switches to them. */
   openGitCommitGraphPaneInDedicatedTab: OfRepository<[branches?: Branches]>
@@ -47,8 +46,6 @@ export function createGitPaneOpeners(openPane: OpenPane): GitPaneOpeners {
     })
   return {
     openGitCommitPaneInDedicatedTab: (...place) => dedicated(createGitCommitBinding(...place)),
-    addGitCommitPaneToActiveTab: (...place) =>
-      openPane({ binding: createGitCommitBinding(...place), placement: { mode: 'activeTab' } }),
     openGitCommitDiffPaneInDedicatedTab: (projectId, cwd, label, commitSha, { path } = {}) =>
       dedicated(createGitCommitDiffBinding(projectId, cwd, label, commitSha, path)),
     openGitCommitGraphPaneInDedicatedTab: (projectId, cwd, label, branches) =>

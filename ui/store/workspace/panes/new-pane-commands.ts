@@ -41,6 +41,8 @@ export interface NewPaneCommands {
   /** Opens a terminal in the given pane if that is empty, otherwise beside it. */
   newTerminalInPane: (tabId: string, paneId: string) => Opened
   newAiPaneInPane: (tabId: string, paneId: string) => Opened
+  newGitCommitPaneInPane: (tabId: string, paneId: string) => Opened
+  newGitCommitGraphPaneInPane: (tabId: string, paneId: string) => Opened
 }
 
 type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
@@ -162,5 +164,7 @@ export function createNewPaneCommands(
     newAiWorktreePaneInDedicatedTab: inDedicatedTab('aiWorktree'),
     newTerminalInPane: inPane('terminal'),
     newAiPaneInPane: inPane('ai'),
+    newGitCommitPaneInPane: inPane('gitCommit'),
+    newGitCommitGraphPaneInPane: inPane('gitCommitGraph'),
   }
 }
