@@ -464,6 +464,19 @@ test("a running turn doesn't list what an undo of an earlier one has changed", a
   expect((await files.summarize('next'))!.fileList).toMatchObject([{ path: path('b') }])
 })
 
+test('an edit that follows the undo of an earlier turn is undone without bringing that one back', async () => {
+  await files.keepUncommitted()
+  edit('1', 'a', NEW)
+  await files.summarize('turn')
+  files.begin('next')
+  await files.keepUncommitted()
+  await files.revert('turn')
+  edit('2', 'a', `${OLD}more`)
+  await files.summarize('next')
+  expect(await undo(true, files, 'next')).toEqual([])
+  expect(read('a')).toBe(OLD)
+})
+
 test('later turns can be undone one by one, without a question', async () => {
   const texts = [OLD, `${OLD}more\n`, `${OLD}more\nand more\n`]
   for (const [at, text] of texts.slice(1).entries()) {
