@@ -38,12 +38,19 @@ export function contentText(content: ContentBlock | null | undefined): string {
 }
 export const toolText = (content: readonly ToolCallContent[] | null | undefined): string =>
   (content ?? []).flatMap(part => (part.type === 'content' ? [contentText(part.content)] : [])).join('\n')
+/** Removes a remark of diffs, which Claude Code reports as if it were a line of the file. */
+const withoutRemark = (text: string): string =>
+  text
+    .split('\n')
+    .filter(line => line !== ' No newline at end of file')
+    .join('\n')
 export const toolDiffs = (content: readonly ToolCallContent[] | null | undefined): FileDiff[] =>
-  (content ?? []).flatMap(part =>
-    part.type === 'diff'
-      ? [{ path: String(part.path), oldText: part.oldText ?? null, newText: String(part.newText ?? '') }]
-      : [],
-  )
+  (content ?? []).flatMap(part => {
+    if (part.type !== 'diff') return []
+    const { newText, oldText, path } = part
+    const old = typeof oldText === 'string' ? withoutRemark(oldText) : null
+    return [{ path: String(path), oldText: old, newText: withoutRemark(String(newText ?? '')) }]
+  })
 export function shownDiffs(content: readonly ToolCallContent[] | null | undefined): FileDiff[] {
   const diffs = toolDiffs(content).slice(0, MAX_PLACES)
   const length = Math.min(MAX_DIFF, Math.floor(MAX_DIFFS / Math.max(1, diffs.length)))

@@ -95,6 +95,8 @@ export interface TurnCompletionStats {
 
 export interface ChangedFile {
   path: string
+  /** Path before the turn, if the file was renamed. */
+  oldPath?: string
   kind: 'created' | 'deleted' | 'modified'
   additions: number
   deletions: number
@@ -113,6 +115,8 @@ export interface ChangedFile {
 export interface UnclearFile extends ChangedFile {
   /** Digest of the current text. The person's choice is only valid for this text. */
   seen: string
+  /** True if somebody has written to the file since the turn's end. */
+  isChangedSince: boolean
 }
 export interface UndoChoice extends Pick<UnclearFile, 'path' | 'seen'> {
   putsBack: boolean
@@ -127,6 +131,8 @@ export interface UndoneFiles {
   restored: number
   /** Files that still differ from their state before the turn. */
   left: string[]
+  /** Branch that was checked out at the turn's end, if it is another one now. */
+  otherBranch?: string
 }
 export interface TurnFileChanges {
   id: string
@@ -137,6 +143,8 @@ export interface TurnFileChanges {
   completedAtMs: number
   /** Number of other files that changed during the turn. They aren't listed if there are too many. */
   unlisted?: number
+  /** Branch that was checked out at the turn's end. Empty if there was none. */
+  branch?: string
   /** Whether the files were restored. */
   reverted?: boolean
 }

@@ -118,7 +118,6 @@ interface ThreadCommands {
   revert_turn_files: Command<
     {
       cwd: string
-      files: { path: string; oldText: string | null }[]
       threadId: string
       turnId: string
       choices?: UndoChoice[]

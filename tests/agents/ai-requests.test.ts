@@ -216,7 +216,7 @@ test('of two pending edits of a file, the second keeps the first', async () => {
   // The second turn began before the first agent wrote, so its undo shows both lines and asks.
   const { fileChanges, id: turnId } = threads[1]!.view!.turns.at(-1)!
   expect(fileChanges).toMatchObject({ totalAdditions: 2, totalDeletions: 0 })
-  const request = { threadId: threads[1]!.threadId, turnId, cwd: project, files: [] }
+  const request = { threadId: threads[1]!.threadId, turnId, cwd: project }
   const { unclear } = await backend.invoke('revert_turn_files', request)
   expect(unclear).toMatchObject([{ path: notes, oldText: 'old\n' }])
 })

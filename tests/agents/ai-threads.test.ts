@@ -207,7 +207,6 @@ test('four agents work in one project, one of them in a worktree, and the change
   const revert = (thread: ThreadClient) =>
     backend.invoke('revert_turn_files', {
       cwd: project,
-      files: [],
       threadId: thread.threadId,
       turnId: thread.follow().turns[1]!.id,
     })

@@ -301,7 +301,7 @@ test.each(AGENTS.flatMap(agentId => Object.keys(TURNS).map(turn => [agentId, tur
       ({ status, turns }) => turns.length === 2 && /ready|error/.test(status),
       90_000,
     )
-    const request = { threadId: thread.threadId, turnId: view.turns.at(-1)!.id, cwd: root, files: [] }
+    const request = { threadId: thread.threadId, turnId: view.turns.at(-1)!.id, cwd: root }
     const { unclear } = await backend.invoke('revert_turn_files', request)
     const choices = unclear.map(({ path, seen }) => ({ path, seen, putsBack: true }))
     if (choices.length) await backend.invoke('revert_turn_files', { ...request, choices })

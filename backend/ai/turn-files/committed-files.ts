@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { homeFolder, toRealPath } from '@system/places.ts'
+import { findRepositoryFolder } from '../../git/branch-of-folder.ts'
 import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
 import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { type FileState, MAX_KEPT, NOT_KEPT, toFileState } from './file-state.ts'
@@ -15,6 +17,10 @@ export interface Checkout {
   commit: string | null
   /** Files and folders that git ignored when the turn began. A folder's name ends with a slash. */
   ignored?: string[]
+  /** Uncommitted files that the agent had named before they could be copied. */
+  named?: string[]
+  /** True if there were too many uncommitted files to copy them. */
+  isCrowded?: boolean
 }
 
 /** Finds the checkout around a folder. Null if there is none, or if the person doesn't trust its repository. */
@@ -24,58 +30,120 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
 }
 
 const splitNames = (output: string): string[] => output.split('\0').filter(Boolean)
+const isFolder = (name: string) => name.endsWith('/')
 const OTHERS = ['ls-files', '--others', '--exclude-standard', '-z']
 
-export const listIgnored = async ({ commit, root }: Checkout): Promise<string[]> =>
-  commit === null ? [] : splitNames(await runGit(root, [...OTHERS, '--ignored', '--directory']))
 /** Returns the names of a file and of all folders around it, as git lists them. */
 const namesAround = (name: string): string[] => [
   name,
   ...[...name.matchAll(/\//g)].map(({ index }) => name.slice(0, index + 1)),
 ]
+const nameIn = ({ root }: Checkout, path: string) => relative(root, path).replaceAll(sep, '/')
+/** Tells if git ignored a file when the turn began. */
+export const wasIgnored = (checkout: Checkout, path: string): boolean =>
+  namesAround(nameIn(checkout, path)).some(name => checkout.ignored?.includes(name))
+
 /** Number of files and folders above which a folder without a repository isn't searched further. It may be a whole disk. */
 const MAX_FOUND = 10_000
 /**
- * Lists the files of a folder without a repository, but not those in hidden folders, which hold keys and caches. Null if some can't
- * be listed: they would count as new later, and an undo would delete them.
+ * Lists the files of a folder without a repository. Hidden folders, which hold keys and caches, count as ignored. Null if some files
+ * can't be listed: they would count as new later, and an undo would delete them.
  */
-async function listFiles(root: string): Promise<string[] | null> {
+async function listFiles(root: string): Promise<{ files: string[]; ignored: string[] } | null> {
   // Programs keep changing files of their own in the home folder, and some of these hold keys.
   if (isPathInside(homeFolder(), root)) return null
-  const files: string[] = []
+  const [files, ignored]: string[][] = [[], []]
   const folders = [root]
   for (const folder of folders) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => null)
-    if (!entries || files.length + folders.length + entries.length > MAX_FOUND) return null
+    if (!entries || files!.length + folders.length + entries.length > MAX_FOUND) return null
     for (const entry of entries) {
       const path = join(folder, entry.name)
-      if (entry.isFile()) files.push(path)
-      else if (entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name)) folders.push(path)
+      if (entry.isFile()) files!.push(path)
+      else if (!entry.isDirectory()) continue
+      else if (/^\.|^node_modules$/.test(entry.name))
+        ignored!.push(`${nameIn({ root, commit: null }, path)}/`)
+      else folders.push(path)
     }
   }
-  return files
+  return { files: files!, ignored: ignored! }
+}
+/** Lists what differs from the commit, and nested repositories by their folders. */
+async function listChangedNames({ root, commit }: Checkout): Promise<string[]> {
+  const diff = ['diff', '--name-only', '--no-relative', '--no-renames', '--ignore-submodules', '-z']
+  const changed = await runGit(root, [...diff, commit!, '--'])
+  return splitNames(changed + (await runGit(root, OTHERS)))
+}
+function keepFiles({ root, ignored }: Checkout, names: readonly string[]): string[] {
+  const known = new Set(ignored)
+  const files = names.filter(name => !isFolder(name) && !namesAround(name).some(around => known.has(around)))
+  return [...new Set(files)].map(name => join(root, name)).filter(path => toRealPath(path) === path)
 }
 /**
  * Lists all files that differ from the commit, also new ones, but no links. Files that git ignored when the turn began are left out
- * even if it ignores them no longer: they would count as new, and an undo would delete them. Null if the changes can't be known.
+ * even if it ignores them no longer: they would count as new, and an undo would delete them.
  */
-export async function listChangedFiles({ root, commit, ignored = [] }: Checkout): Promise<string[] | null> {
-  if (commit === null) return listFiles(root)
-  const diff = ['diff', '--name-only', '--no-relative', '--no-renames', '--ignore-submodules', '-z']
-  const changed = await runGit(root, [...diff, commit, '--'])
-  const added = await runGit(root, OTHERS)
-  const wasIgnored = new Set(ignored)
-  const names = splitNames(changed + added).filter(
-    // Git lists a nested repository by its folder, with a slash at the end.
-    name => !name.endsWith('/') && !namesAround(name).some(around => wasIgnored.has(around)),
+export const listChangedFiles = async (checkout: Checkout): Promise<string[]> =>
+  checkout.commit === null
+    ? ((await listFiles(checkout.root))?.files ?? [])
+    : keepFiles(checkout, await listChangedNames(checkout))
+
+/**
+ * Selects files that a filter changes when git stores them. Git may call them unchanged though their committed text lacks a part of
+ * them, such as a notebook's outputs. Those of LFS are stored whole.
+ */
+const FILTERED = [':(exclude,attr:!filter)', ':(exclude,attr:-filter)', ':(exclude,attr:filter=lfs)']
+/** Finds the roots of submodules and of other repositories inside of this one, but not of its worktrees. */
+async function findNested(root: string, changed: readonly string[]): Promise<string[]> {
+  const read = ['config', '--file', '.gitmodules', '-z', '--get-regexp', String.raw`^submodule\..*\.path$`]
+  const modules = splitNames(await runGit(root, read, { goodCodes: [1] }))
+  const names = [...modules.map(entry => entry.slice(entry.indexOf('\n') + 1)), ...changed.filter(isFolder)]
+  const roots = new Set(names.map(name => toRealPath(join(root, name))))
+  const repository = findRepositoryFolder(root)
+  return [...roots].filter(
+    path =>
+      isPathInside(path, root) && existsSync(join(path, '.git')) && findRepositoryFolder(path) !== repository,
   )
-  return [...new Set(names)].map(name => join(root, name)).filter(path => toRealPath(path) === path)
+}
+
+/** Number of uncommitted files above which they aren't copied. */
+const MAX_UNCOMMITTED = 2000
+/**
+ * Finds the checkout around a folder and all repositories inside of it, each with the files that git couldn't restore: uncommitted,
+ * ignored and filtered ones. Ignored folders are left out, because they are large, and programs can make them again.
+ */
+export async function findCheckouts(folder: string): Promise<(Checkout & { files: string[] })[]> {
+  const found: (Checkout & { files: string[] })[] = []
+  const folders = [toRealPath(folder)]
+  for (const place of folders) {
+    const checkout = (await findCheckout(place)) ?? { root: place, commit: null }
+    const { root, commit } = checkout
+    if (commit === null) {
+      const listed = await listFiles(root)
+      const isCrowded = listed && listed.files.length > MAX_UNCOMMITTED
+      if (listed) found.push({ ...checkout, ...listed, ...(isCrowded && { isCrowded, files: [] }) })
+      continue
+    }
+    const [names, ignored, filtered] = await Promise.all([
+      listChangedNames(checkout),
+      runGit(root, [...OTHERS, '--ignored', '--directory']).then(splitNames),
+      runGit(root, ['ls-files', '-z', '--', ...FILTERED]).then(splitNames),
+    ])
+    folders.push(...(await findNested(root, names)))
+    const changed = keepFiles(checkout, names)
+    const others = keepFiles(checkout, [...filtered, ...ignored]).slice(0, MAX_UNCOMMITTED)
+    const isCrowded = changed.length > MAX_UNCOMMITTED
+    const files = [...new Set([...(isCrowded ? [] : changed), ...others])]
+    found.push({ ...checkout, ignored, isCrowded, files })
+  }
+  return found
 }
 
 /** Reads a file as git would write it when checking out the commit. */
-export async function readCommittedFile({ root, commit }: Checkout, path: string): Promise<FileState> {
+export async function readCommittedFile(checkout: Checkout, path: string): Promise<FileState> {
+  const { root, commit } = checkout
   if (commit === null) return toFileState(null)
-  const name = relative(root, path).replaceAll(sep, '/')
+  const name = nameIn(checkout, path)
   const [type] = (await runGit(root, ['ls-tree', commit, '--', name])).split(' ')
   if (!type) return toFileState(null)
   const read = ['cat-file', '--filters', `${commit}:${name}`]

@@ -1,3 +1,4 @@
+import { dirname, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzipSync } from 'node:zlib'
 import type { Database } from '../../storage/database.ts'
@@ -5,42 +6,65 @@ import { type FileState, NO_FILE } from './file-state.ts'
 
 const unpack = promisify(gunzip)
 
-/** State of a file before a turn. Its content is loaded separately. */
+/** Change of a file in a turn. The old content is loaded separately. */
 export interface KeptFile {
+  turnId: string
   path: string
+  /** Place in the order in which all changes were recorded. */
+  order: number
+  /** Digest of the old content. Null as long as it isn't certain what that was. */
+  was: string | null
   /** Digest of the file at the end of the turn. Null while the turn runs. */
   after: string | null
-  /** Digest of the old content. */
-  was: string
-  /** True if the old content isn't kept, for example because it is too large. */
-  lost?: boolean
+  /** True if the file can be restored. The content of large files isn't kept. */
+  isKept: boolean
   /** True if the agent's reports don't explain the whole change. An undo then asks the person before it restores the file. */
   unclear?: boolean
-  /**
-   * True if the file was copied only when the agent named it in a tool call. Some agents report a call after they have written, so
-   * the copy may contain the edit already.
-   */
-  isLate?: boolean
+  /** New path of a file that the turn has renamed. */
+  movedTo?: string
   mode?: number
   /** The uppermost folder that was created for the file. It is removed when the file is. */
   madeFolder?: string
   /** The agent's calls that have edited the file. */
   toolIds: string[]
+  /** Entry of git's index: mode and id of what was staged of the file. */
+  staged?: string
+  /** For content that an undo has replaced: it includes the changes that were recorded between these two places. */
+  includes?: [from: number, to: number]
 }
-interface Row {
-  path: string
-  after: string | null
+interface Row extends Pick<KeptFile, 'turnId' | 'path' | 'order' | 'after'> {
+  hasCopy: 0 | 1
   state: string
 }
-/** Fields that earlier versions have stored. `mixed` and `isOlder` mean the same as `lost`, and `isYoung` the same as `unclear`. */
-type OldMarks = { [mark in 'isOlder' | 'mixed' | 'isYoung']?: boolean }
+/** Fields that earlier versions have stored. Each but `isYoung`, which means `unclear`, tells that the copy isn't the old content. */
+type OldMarks = { [mark in 'isOlder' | 'mixed' | 'lost' | 'isYoung']?: boolean }
 
-function toKeptFile({ after, path, state }: Row): KeptFile {
-  const { isOlder, isYoung, mixed, ...rest } = JSON.parse(state) as Omit<KeptFile, 'after' | 'path'> &
-    OldMarks
-  const lost = rest.lost || mixed || (isOlder && after !== NO_FILE) || rest.was === undefined
-  return { path, after, ...rest, was: rest.was ?? '', lost, unclear: rest.unclear || isYoung }
+function toKeptFile({ hasCopy, state, ...row }: Row): KeptFile {
+  const { after, path } = row
+  const { isOlder, isYoung, lost, mixed, movedTo, ...rest } = JSON.parse(state) as KeptFile & OldMarks
+  const was = lost || mixed || (isOlder && after !== NO_FILE) ? null : (rest.was ?? null)
+  const isKept = was === NO_FILE || (was !== null && hasCopy === 1)
+  return {
+    ...rest,
+    ...(movedTo && { movedTo: resolve(dirname(path), movedTo) }),
+    ...row,
+    was,
+    isKept,
+    unclear: rest.unclear || isYoung,
+  }
 }
+/** Paths are stored relative to each other, so that they stay right if the project's folder is moved. */
+function toState({ after, isKept, movedTo, order, path, turnId, ...state }: KeptFile): string {
+  return JSON.stringify({ ...state, ...(movedTo && { movedTo: relative(dirname(path), movedTo) }) })
+}
+
+/**
+ * Total size of all copies, of all threads. If there are more, the oldest ones are removed. A program that saves a large file again
+ * and again would fill the disk otherwise.
+ */
+const MAX_COPIES = 500 * 1024 * 1024
+
+const COLUMNS = 'turn AS turnId, path, rowid AS "order", after, before IS NOT NULL AS hasCopy, state'
 
 /** Copies of files from before a thread's turns, stored with the thread. */
 export class KeptFiles {
@@ -48,21 +72,27 @@ export class KeptFiles {
     private readonly database: () => Database,
     private readonly threadId: string,
   ) {}
+  private read(condition: string, ...values: (string | number)[]): KeptFile[] {
+    const rows = this.database()
+      .sql.prepare(`SELECT ${COLUMNS} FROM ai_file WHERE thread = ? AND ${condition} ORDER BY rowid`)
+      .all(this.threadId, ...values)
+    return (rows as Row[]).map(toKeptFile)
+  }
 
   /** Stores a copy of a file. */
-  add(turnId: string, path: string, found: FileState, more: Partial<KeptFile> = {}): void {
-    const { bytes, digest: was, isLarge: lost, mode } = found
-    const { after = null, ...state } = { toolIds: [], ...more, was, lost, mode }
+  add(turnId: string, path: string, { bytes, digest, mode }: FileState, more: Partial<KeptFile> = {}): void {
+    const given = { after: null, was: digest, toolIds: [], isKept: true, order: 0, ...more }
+    const file = { ...given, turnId, path, mode }
     this.database()
       .sql.prepare(
         'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
       )
-      .run(this.threadId, turnId, path, bytes && gzipSync(bytes, { level: 1 }), after, JSON.stringify(state))
+      .run(this.threadId, turnId, path, bytes && gzipSync(bytes, { level: 1 }), file.after, toState(file))
   }
-  change(turnId: string, { after, path, ...state }: KeptFile): void {
+  change(file: KeptFile): void {
     this.database()
       .sql.prepare('UPDATE ai_file SET after = ?, state = ? WHERE thread = ? AND turn = ? AND path = ?')
-      .run(after, JSON.stringify(state), this.threadId, turnId, path)
+      .run(file.after, toState(file), this.threadId, file.turnId, file.path)
   }
   /** Removes a file, or all files of a turn. */
   remove(turnId: string, path: string | null = null): void {
@@ -70,23 +100,57 @@ export class KeptFiles {
       .sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ? AND path = ifnull(?, path)')
       .run(this.threadId, turnId, path)
   }
+  removeOldest(maxBytes = MAX_COPIES): void {
+    this.database()
+      .sql.prepare(
+        `UPDATE ai_file SET before = NULL WHERE before IS NOT NULL AND rowid IN (
+           SELECT place FROM (
+             SELECT rowid AS place, sum(length(before)) OVER (ORDER BY rowid DESC) AS total FROM ai_file
+           ) WHERE total > ?)`,
+      )
+      .run(maxBytes)
+  }
+
   list(turnId: string): KeptFile[] {
-    const rows = this.database()
-      .sql.prepare('SELECT path, after, state FROM ai_file WHERE thread = ? AND turn = ? ORDER BY rowid')
-      .all(this.threadId, turnId)
-    return (rows as Row[]).map(toKeptFile)
+    return this.read('turn = ?', turnId)
   }
   find(turnId: string, path: string): KeptFile | undefined {
-    const row = this.database()
-      .sql.prepare('SELECT path, after, state FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')
-      .get(this.threadId, turnId, path)
-    return row ? toKeptFile(row as Row) : undefined
+    return this.read('turn = ? AND path = ?', turnId, path)[0]
   }
-  async load(turnId: string, path: string): Promise<Buffer | null> {
+  /** Lists all changes that the thread's turns have made at a path, and what undos have replaced there. */
+  listAt(path: string): KeptFile[] {
+    return this.read('path = ?', path)
+  }
+  async load({ path, turnId }: Pick<KeptFile, 'turnId' | 'path'>): Promise<Buffer | null> {
     const before = this.database()
       .sql.prepare('SELECT before FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')
       .pluck()
       .get(this.threadId, turnId, path) as Buffer | null | undefined
     return before ? await unpack(before) : null
+  }
+  /** Copies the content of one entry to another, which is created if it is missing. */
+  copy(from: Pick<KeptFile, 'turnId' | 'path'>, to: KeptFile): void {
+    const values = {
+      ...to,
+      thread: this.threadId,
+      fromTurn: from.turnId,
+      fromPath: from.path,
+      state: toState(to),
+    }
+    this.database()
+      .sql.prepare(
+        `INSERT INTO ai_file (thread, turn, path, before, after, state)
+         VALUES (@thread, @turnId, @path,
+           (SELECT before FROM ai_file WHERE thread = @thread AND turn = @fromTurn AND path = @fromPath),
+           @after, @state)
+         ON CONFLICT DO UPDATE SET before = excluded.before, after = excluded.after, state = excluded.state`,
+      )
+      .run(values)
+  }
+  get nextOrder(): number {
+    return this.database()
+      .sql.prepare('SELECT ifnull(max(rowid), 0) + 1 FROM ai_file')
+      .pluck()
+      .get() as number
   }
 }

@@ -20,7 +20,7 @@ import { readFileState } from './file-state.ts'
 import { putBackFiles } from './put-back-files.ts'
 import { ThreadFiles } from './thread-files.ts'
 import { settleUndos } from './turn-files.ts'
-import { database, edit, files, folder, note, path, read, root, write } from './fake-turn.ts'
+import { commit, database, edit, files, folder, git, note, path, read, root, write } from './fake-turn.ts'
 
 test('a thread lists the files that an undo has left unchanged, and can redo the others', async () => {
   const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
@@ -53,6 +53,30 @@ test('a thread lists the files that an undo has left unchanged, and can redo the
   })
   await thread.redo('turn')
   expect([read('a'), read('b')]).toEqual(['LINE', 'formatted at once'])
+})
+
+test('a question about an undo names the branch of the turn if another one is checked out', async () => {
+  write('a', 'one')
+  commit()
+  const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
+  const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
+  const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
+  git('switch', '-qc', 'feature')
+  thread.begin('turn')
+  await thread.keepUncommitted()
+  for (const ended of [false, true]) {
+    const diffs = [{ path: path('a'), oldText: 'one', newText: 'two' }]
+    thread.note({ toolId: '1', kind: 'edit', paths: [path('a')], diffs, ended })
+    write('a', 'two')
+  }
+  view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
+  git('commit', '-qam', 'Second')
+  git('switch', '-q', '-')
+  write('a', 'on another branch')
+  expect(await thread.revert('turn')).toMatchObject({
+    otherBranch: 'feature',
+    unclear: [{ isChangedSince: true }],
+  })
 })
 
 test('an undo restores access rights and removes created folders', async () => {

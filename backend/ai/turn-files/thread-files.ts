@@ -8,6 +8,8 @@ import type {
 } from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
 import type { PendingAnswer } from '../../agents/pending-requests.ts'
+import { findBranch } from '../../git/branch-of-folder.ts'
+import { nameNow } from '../../git/own-switches.ts'
 import type { Database } from '../../storage/database.ts'
 import { WaitingEdits } from '../overtaken-edit.ts'
 import type { ThreadRecord } from '../thread-record.ts'
@@ -121,6 +123,10 @@ export class ThreadFiles {
     if (!changes) throw new Error('Of this turn no changes are known that could be undone.')
     if (changes.reverted) return { unclear: [], restored: 0, left: [] }
     const undone = await this.files.revert(ownTurnId(changes), choices)
+    const { branch, completedAtMs } = changes
+    const { cwd } = this.record.view
+    if (undone.unclear.length && branch && nameNow(cwd, branch, completedAtMs) !== findBranch(cwd))
+      return { ...undone, otherBranch: branch }
     if (undone.restored) {
       const fileList = changes.fileList.map(file => ({ ...file, isLeft: undone.left.includes(file.path) }))
       this.show(turnId, { ...changes, fileList, reverted: true })

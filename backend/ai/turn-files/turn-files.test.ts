@@ -1,5 +1,6 @@
+import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -9,6 +10,7 @@ import { hasFolder } from '../../workspace/project-folder.ts'
 import { digestOf } from './file-state.ts'
 import { commit, database, edit, files, folder, git, note, openThread } from './fake-turn.ts'
 import { path, read, root, run, write } from './fake-turn.ts'
+import { KeptFiles } from './kept-files.ts'
 import type { TurnFiles } from './turn-files.ts'
 
 const OLD = 'one\ntwo\nthree\ntwo\n'
@@ -19,7 +21,7 @@ function readAll(): Record<string, string> {
   const names = readdirSync(root, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
     .map(entry => relative(root, join(entry.parentPath, entry.name)))
-    .filter(name => !name.startsWith('.git/'))
+    .filter(name => !/(^|\/)\.git\//.test(name))
   return Object.fromEntries(names.toSorted().map(name => [name, readFileSync(path(name), 'latin1')]))
 }
 const namesOf = (undone: UndoneFiles) =>
@@ -27,10 +29,10 @@ const namesOf = (undone: UndoneFiles) =>
     .map(file => `${relative(root, file.path)}${file.isUnreported ? ' (not reported)' : ''}`)
     .toSorted()
 /** Undoes a turn, and restores either all or none of the files about which the person is asked. Returns their names. */
-async function undo(putsBack: boolean, by: TurnFiles = files): Promise<string[]> {
-  const first = await by.revert('turn')
+async function undo(putsBack: boolean, by: TurnFiles = files, turnId = 'turn'): Promise<string[]> {
+  const first = await by.revert(turnId)
   const choices = first.unclear.map(({ path, seen }) => ({ path, seen, putsBack }))
-  if (choices.length) await by.revert('turn', choices)
+  if (choices.length) await by.revert(turnId, choices)
   return namesOf(first)
 }
 
@@ -41,6 +43,12 @@ const editPart = (name: string, toolId = name) => {
   note(toolId, name, false, diff)
   write(name, read(name).replace(/one(\r?\n)two/, 'one$1TWO'))
   note(toolId, name, true)
+}
+const editLate = (...names: string[]) => {
+  for (const name of names) {
+    write(name, read(name).replace('three', '3'))
+    note(name, name, true, { oldText: 'three', newText: '3' })
+  }
 }
 const format = (...names: string[]) => {
   for (const name of names) write(name, read(name).replace(/^/gm, '  '))
@@ -104,9 +112,61 @@ const TURNS: Record<string, [work: () => void, asked?: string[]]> = {
     },
     ['a'],
   ],
-  'a file is moved by a command': [
+  'a file is renamed by a command': [
     () => run(() => renameSync(path('a'), path('moved'))),
-    ['a (not reported)', 'moved (not reported)'],
+    ['moved (not reported)'],
+  ],
+  'a file is renamed in git, and edited': [
+    () => {
+      run(() => git('mv', 'a', 'moved'))
+      editPart('moved')
+    },
+  ],
+  'a file that was never committed is edited, renamed, and formatted': [
+    () => {
+      editPart('long')
+      run(() => renameSync(path('long'), path('moved')))
+      run(() => write('moved', `'use strict'\n${read('moved')}`))
+    },
+    ['moved'],
+  ],
+  'a file is written whole, and named after that': [
+    () => {
+      files.note({ toolId: '1', kind: 'read', paths: [path('a')], diffs: [], ended: true })
+      write('a', 'other\n')
+      note('2', 'a', true, { oldText: null, newText: 'other' })
+    },
+  ],
+  'the person saves a file before it is written whole': [
+    () => {
+      append('a', 'mine\n')
+      files.note({ toolId: '1', kind: 'read', paths: [path('a')], diffs: [], ended: true })
+      note('2', 'a', false, { oldText: null, newText: `${read('a')}more` })
+      append('a', 'more\n')
+    },
+    ['a'],
+  ],
+  'a helper file is created and deleted again': [
+    () => {
+      write('helper', 'print')
+      note('1', 'helper', true, { oldText: null, newText: 'print' })
+      run(() => rmSync(path('helper')))
+      editPart('a')
+    },
+  ],
+  'a command deletes all files that were never committed': [
+    () => run(() => git('clean', '-fdxq', '-e', 'node_modules')),
+    ['ignored (not reported)', 'long (not reported)', 'uncommitted (not reported)'],
+  ],
+  'files in an ignored folder are edited, and named after that': [
+    () => editLate('ignored', 'node_modules/g'),
+  ],
+  'a file is edited that a filter changes when git stores it': [
+    () => {
+      editPart('notebook')
+      run(() => append('notebook 2', 'source\n'))
+    },
+    ['notebook 2 (not reported)'],
   ],
   'a file is moved over another': [
     () => run(() => renameSync(path('a'), path('b'))),
@@ -185,10 +245,17 @@ const TURNS: Record<string, [work: () => void, asked?: string[]]> = {
 /** Files that exist before each turn, in a repository with two packages. */
 beforeEach(() => {
   write('.gitignore', 'ignored\nnode_modules\n')
+  write('.gitattributes', 'notebook* filter=strip\n')
+  write('node_modules/g', OLD)
+  write('notebook', `${OLD}output\n`)
+  write('notebook 2', 'source\noutput\n')
+  git('init', '-q')
+  git('config', 'filter.strip.clean', 'grep -v output')
   for (const name of ['a', 'b', 'packages/other/c', 'packages/own/d', 'ignored']) write(name, OLD)
   write('windows', OLD.replaceAll('\n', '\r\n'))
   commit()
   write('uncommitted', OLD)
+  write('long', OLD.repeat(5))
   append('b', 'saved by the person before the turn\n')
 })
 
@@ -200,11 +267,12 @@ test.each(Object.entries(TURNS))(
     work()
     const after = readAll()
     const changes = await files.summarize('turn')
-    const isIgnored = (name: string) => name.startsWith('node_modules')
+    const isIgnored = (name: string) => name.startsWith('node_modules/x')
     const changed = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
       name => before[name] !== after[name] && !isIgnored(name),
     )
-    expect(changes!.fileList.map(file => relative(root, file.path)).toSorted()).toEqual(changed.toSorted())
+    const listed = changes!.fileList.flatMap(({ oldPath = [], path }) => [path, oldPath].flat())
+    expect(listed.map(name => relative(root, name)).toSorted()).toEqual(changed.toSorted())
 
     expect(await undo(true)).toEqual(asked)
     expect(Object.entries(readAll()).filter(([name]) => !isIgnored(name))).toEqual(Object.entries(before))
@@ -212,6 +280,79 @@ test.each(Object.entries(TURNS))(
     expect(readAll()).toEqual(after)
   },
 )
+
+test('an undo restores files in submodules and in other repositories inside of the project', async () => {
+  for (const name of ['module/e', 'clone/f']) {
+    write(name, OLD)
+    const within = (...args: string[]) => git('-C', dirname(name), ...args)
+    within('init', '-q')
+    within('add', '.')
+    within('commit', '-qm', 'First')
+  }
+  git('submodule', '--quiet', 'add', './module')
+  git('submodule', '--quiet', 'absorbgitdirs')
+  const before = readAll()
+  await files.keepUncommitted()
+  editLate('module/e', 'clone/f')
+  run(() => {
+    write('module/new', 'made')
+    append('clone/f', 'more')
+  })
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 3 })
+  expect(await undo(true)).toEqual(['clone/f', 'module/new (not reported)'])
+  expect(readAll()).toEqual(before)
+})
+
+/** Turns that follow one which has edited the file `a` and created the file `new`. */
+const LATER_TURNS: Record<string, () => void> = {
+  'edits the same files': () => {
+    edit('2', 'a', `${read('a')}second\n`)
+    editPart('b')
+    append('new', 'more')
+  },
+  'renames both files and edits them': () => {
+    run(() => git('mv', 'a', 'moved'))
+    editPart('moved')
+    run(() => git('mv', 'new', 'newer'))
+    append('newer', 'more')
+  },
+  'deletes both files': () => run(() => git('rm', '-qf', 'a', 'new')),
+  'edits after staging': () => {
+    edit('2', 'a', 'staged')
+    run(() => git('add', 'a'))
+    edit('3', 'a', 'after staging')
+  },
+}
+test.each(
+  Object.keys(LATER_TURNS).flatMap(work => [
+    [work, ['first', 'second']],
+    [work, ['second', 'first']],
+  ]) as [string, string[]][],
+)('nothing is left of two turns after their undo, also if the second %s: %j', async (work, order) => {
+  write('staged', 'by the person')
+  git('add', 'staged')
+  const look = () => ({ ...readAll(), status: git('status', '--porcelain'), staged: git('diff', '--cached') })
+  const before = look()
+  const turns = {
+    first: () => {
+      edit('1', 'a', `first\n${read('a')}`)
+      edit('1', 'new', 'made\n')
+      run(() => git('add', 'a', 'new'))
+    },
+    second: LATER_TURNS[work]!,
+  }
+  for (const [turnId, change] of Object.entries(turns)) {
+    files.begin(turnId)
+    await files.keepUncommitted()
+    change()
+    await files.summarize(turnId)
+  }
+  const after = look()
+  for (const turnId of order) await undo(true, files, turnId)
+  expect(look()).toEqual(before)
+  for (const turnId of ['first', 'second']) await files.redo(turnId)
+  expect(look()).toEqual(after)
+})
 
 test('in a folder without a repository, an undo also restores what commands have changed', async () => {
   rmSync(path('.git'), { recursive: true })
@@ -257,15 +398,17 @@ test("what programs write in the home folder isn't listed as the change of a tur
   expect((await files.summarize('turn'))!.fileList).toMatchObject([{ path: path('new') }])
 })
 
-test('a file whose old content is unknown is left by an undo, also if the agent has changed it twice', async () => {
+test('a file whose old content is unknown is left by an undo, which restores all others', async () => {
   await files.keepUncommitted()
-  write('ignored', OLD.replace('three', '3'))
-  note('1', 'ignored', true, { oldText: 'three', newText: '3' })
-  editPart('ignored')
-  const after = read('ignored')
-  await files.summarize('turn')
-  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 0, left: [path('ignored')] })
-  expect(read('ignored')).toBe(after)
+  // The new text stands in two places, and the copy was made too late to tell which of them is the edited one.
+  write('node_modules/g', OLD.replace('two', 'three'))
+  note('1', 'node_modules/g', true, { oldText: 'two', newText: 'three' })
+  edit('2', 'node_modules/g', `${read('node_modules/g')}more`)
+  editPart('a')
+  const after = read('node_modules/g')
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 2 })
+  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 1, left: [path('node_modules/g')] })
+  expect([read('a'), read('node_modules/g')]).toEqual([OLD, after])
 })
 
 test('an undo restores all files but those that the person chooses to leave', async () => {
@@ -321,6 +464,19 @@ test("a running turn doesn't list what an undo of an earlier one has changed", a
   expect((await files.summarize('next'))!.fileList).toMatchObject([{ path: path('b') }])
 })
 
+test('an edit that follows the undo of an earlier turn is undone without bringing that one back', async () => {
+  await files.keepUncommitted()
+  edit('1', 'a', NEW)
+  await files.summarize('turn')
+  files.begin('next')
+  await files.keepUncommitted()
+  await files.revert('turn')
+  edit('2', 'a', `${OLD}more`)
+  await files.summarize('next')
+  expect(await undo(true, files, 'next')).toEqual([])
+  expect(read('a')).toBe(OLD)
+})
+
 test('later turns can be undone one by one, without a question', async () => {
   const texts = [OLD, `${OLD}more\n`, `${OLD}more\nand more\n`]
   for (const [at, text] of texts.slice(1).entries()) {
@@ -365,6 +521,51 @@ test('after a switch of the branch during a turn, the changed files are only cou
   expect([read('a'), existsSync(path('many'))]).toEqual([OLD, false])
 })
 
+test('changes of too many files are only counted, also if the agent has reported none', async () => {
+  for (let at = 0; at < 250; at++) write(`many/${at}`, 'x')
+  git('add', 'many')
+  git('commit', '-qm', 'Many')
+  await files.keepUncommitted()
+  run(() => renameSync(path('many'), path('renamed')))
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 250, fileList: [], unlisted: 250 })
+  await expect(files.revert('turn')).rejects.toThrow('nothing to undo')
+
+  for (let at = 0; at < 2001; at++) write(`new/${at}`, 'x')
+  // The turn begins in a later millisecond than the last of these files.
+  for (const last = Date.now(); Date.now() === last;);
+  files.begin('next')
+  await files.keepUncommitted()
+  editPart('a')
+  run(() => append('new/1', 'more'))
+  expect(await files.summarize('next')).toMatchObject({ fileList: [{ path: path('a') }], unlisted: 1 })
+  expect(await undo(true, files, 'next')).toEqual([])
+  expect(read('a')).toBe(OLD)
+})
+
+test('an undo keeps uncommitted lines if the agent has begun by itself, and written before the copies were made', async () => {
+  const before = read('b')
+  write('b', before.replace('three', '3'))
+  note('1', 'b', false, { oldText: 'three', newText: '3' })
+  await files.keepUncommitted()
+  note('1', 'b', true)
+  await files.summarize('turn')
+  expect(await undo(true)).toEqual([])
+  expect(read('b')).toBe(before)
+})
+
+test('the oldest copies are removed if there are too many, and their files are left by an undo', async () => {
+  write('long', randomBytes(1000))
+  for (const turnId of ['first', 'second']) {
+    files.begin(turnId)
+    await files.keepUncommitted()
+    run(() => write('long', randomBytes(1000)))
+    await files.summarize(turnId)
+  }
+  new KeptFiles(() => database, 'thread').removeOldest(1500)
+  expect(await undo(true, files, 'second')).toEqual(['long (not reported)'])
+  expect(await files.revert('first')).toEqual({ unclear: [], restored: 0, left: [path('long')] })
+})
+
 test('an undo names a large file without restoring it, and restores all others', async () => {
   write('large', Buffer.alloc(11 * 1024 * 1024, 'x'))
   write('untouched', Buffer.alloc(11 * 1024 * 1024, 'x'))
@@ -373,17 +574,6 @@ test('an undo names a large file without restoring it, and restores all others',
   run(() => append('large', 'more'))
   expect(await files.summarize('turn')).toMatchObject({ filesChanged: 2 })
   expect(await files.revert('turn')).toEqual({ unclear: [], restored: 1, left: [path('large')] })
-  expect(read('a')).toBe(OLD)
-})
-
-test("an edit of an ignored file that the agent reports only after writing is listed, but can't be undone", async () => {
-  await files.keepUncommitted()
-  for (const name of ['a', 'ignored']) {
-    write(name, NEW)
-    note(name, name, true, { oldText: 'one\ntwo', newText: 'one\nTWO' })
-  }
-  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 2 })
-  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 1, left: [path('ignored')] })
   expect(read('a')).toBe(OLD)
 })
 
@@ -439,19 +629,20 @@ test('an undo of an edit through a link restores the file, and keeps the link', 
   expect([read('a'), readdirSync(outside), git('status', '--short', 'alias')]).toEqual([OLD, [], ''])
 })
 
-test('an undone edit that was staged is not committed', async () => {
-  await files.keepUncommitted()
-  for (const name of ['a', 'packages/own/d', 'new']) edit(name, name, 'by the agent')
-  git('add', 'a', 'packages/own/d', 'new')
-  // The person has staged a version of their own, which has to stay staged.
+test('an undone edit that was staged is not committed, but what the person had staged is', async () => {
+  // The person has staged a version of a file that differs from the one on the disk.
   write('mine', 'mine')
   const mine = git('hash-object', '-w', 'mine').trim()
   rmSync(path('mine'))
-  git('update-index', '--cacheinfo', `100644,${mine},a`)
+  git('update-index', '--cacheinfo', `100644,${mine},b`)
+  await files.keepUncommitted()
+  for (const name of ['a', 'b', 'packages/own/d', 'new']) edit(name, name, 'by the agent')
+  git('add', 'a', 'b', 'packages/own/d', 'new')
+  edit('again', 'a', 'after staging')
   await files.summarize('turn')
   await files.revert('turn')
-  expect(git('status', '--porcelain', 'a', 'packages', 'new').trim()).toBe('MM a')
-  expect(git('show', ':a')).toBe('mine')
+  expect(git('status', '--porcelain', 'a', 'b', 'packages', 'new').trim()).toBe('MM b')
+  expect(git('show', ':b')).toBe('mine')
 })
 
 test('an undo can be redone at any time, but not over later changes', async () => {

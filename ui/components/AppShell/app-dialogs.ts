@@ -3,7 +3,7 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
-import { undoQuestion } from '@/store/ai/sessions/undo-question.ts'
+import { undoDialog } from '@/store/ai/sessions/undo-dialog.ts'
 import { usePairingState, usePairPhoneModal } from '@/store/mobile/pairing-state.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useAnnotatedScreenshots } from '@/store/screenshots/annotated-screenshots.ts'
@@ -101,7 +101,7 @@ export const appDialogs: readonly AppDialog[] = [
     props: ({ state }) => ({ guard: budgetAskQueueFor(state), agents: state.availableAgents }),
   },
   {
-    isOpen: () => undoQuestion.value !== null,
+    isOpen: () => undoDialog.value !== null,
     load: () => import('@/components/AiPane/Changes/UndoQuestionModal.vue'),
   },
   {

@@ -5,7 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { ShowUndoToast } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
-import { askAboutFiles } from './undo-question.ts'
+import { askAboutFiles } from './undo-dialog.ts'
 
 /** Id of the toast that offers to redo undone changes. The toast is removed once the changes are redone. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
@@ -43,14 +43,14 @@ export async function undoTurn(turn: Turn): Promise<void> {
   const session = state.aiSessions[key]
   const changes = session?.turns.find(({ id }) => id === turnId)?.fileChanges
   if (!session || !changes || changes.reverted) return
-  const files = changes.fileList.map(({ path, oldText }) => ({ path, oldText }))
   const { cwd, threadId } = session
   const choices: UndoChoice[] = []
-  const revert = () => invokeBackend('revert_turn_files', { cwd, files, threadId, turnId, choices })
+  const revert = () => invokeBackend('revert_turn_files', { cwd, threadId, turnId, choices })
   let undone = await revert()
   // Repeated, because a file may change while the question is open.
   while (undone.unclear.length) {
-    const chosen = await askAboutFiles({ cwd, threadId, turnId, files: undone.unclear })
+    const { otherBranch, unclear } = undone
+    const chosen = await askAboutFiles({ cwd, threadId, turnId, files: unclear, otherBranch })
     if (!chosen) return
     choices.push(...chosen)
     undone = await revert()

@@ -56,7 +56,7 @@ export function useAgentEditorAutosave(
   let followsName = !first.handle
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | undefined
-  /** The text as last loaded from the file or saved. A different text was typed by the person. */
+  /** The text that `put` has set last. Empty once the person has edited it, so that going back to it counts as an edit, too. */
   let applied = text.value
   let isDisposed = false
 
