@@ -308,25 +308,47 @@ test("the person's own lines in the project folder aren't published with a task"
 test.each([
   { own: { postCompletionAction: 'migrateToProject', migrateMode: 'merge' }, place: 'main' },
   { own: { postCompletionAction: 'createBranch', branchPush: 'local' }, place: 'task/2-thank-them' },
-])('a task that waited for another starts with the commits of that one on $place', async ({ own, place }) => {
-  await set(own)
-  const tasks = [await add('Greet people'), await add('Thank them')] as const
-  await backend.invoke('set_task_blocked_by', { taskId: tasks[1].id, blockerIds: [tasks[0].id] })
-  for (const { id } of tasks) {
-    await expect.poll(() => stands({ id } as Task)).toBe('planned idle')
-    await backend.invoke('move_task', {
-      taskId: id,
-      status: 'implementing',
-      beforeTaskId: null,
-      afterTaskId: null,
-    })
-    await expect.poll(() => stands({ id } as Task)).toBe('humanReview idle')
-    const { workflow } = await backend.invoke('complete_task', { taskId: id })
-    expect(workflow.completion).toBeNull()
-  }
-  const show = ['-C', join(folder, 'shop'), 'show', `${place}:NOTES.md`]
-  expect(execFileSync('git', show, { encoding: 'utf8' })).toMatch(/^Work on #1[^]*^Work on #2/m)
-})
+  // A colleague merges the first pull request at the forge, so only the remote branch has it.
+  { own: { postCompletionAction: 'openPullRequest' }, place: 'velmora/2-thank-them', isAtForge: true },
+])(
+  'a task that waited for another starts with the commits of that one on $place',
+  async ({ isAtForge, own, place }) => {
+    await set(own)
+    const shop = join(folder, 'shop')
+    const git = (cwd: string, ...args: string[]) =>
+      execFileSync('git', args, { cwd, encoding: 'utf8', env: { ...process.env, HOME: folder } })
+    if (isAtForge) {
+      git(folder, 'clone', '-q', '--bare', shop, join(folder, 'origin'))
+      git(shop, 'remote', 'add', 'origin', join(folder, 'origin'))
+      git(shop, 'fetch', '-q')
+    }
+    const tasks = [await add('Greet people'), await add('Thank them')] as const
+    await backend.invoke('set_task_blocked_by', { taskId: tasks[1].id, blockerIds: [tasks[0].id] })
+    for (const { id } of tasks) {
+      await expect.poll(() => stands({ id } as Task)).toBe('planned idle')
+      await backend.invoke('move_task', {
+        taskId: id,
+        status: 'implementing',
+        beforeTaskId: null,
+        afterTaskId: null,
+      })
+      await expect.poll(() => stands({ id } as Task)).toBe('humanReview idle')
+      if (isAtForge) {
+        const { envId } = (await read({ id } as Task)).task
+        const worktree = envId!.slice('wt:'.length)
+        git(worktree, 'add', '.')
+        git(worktree, 'commit', '-qm', 'work')
+        if (id === tasks[0].id) git(join(folder, 'origin'), 'fetch', '-q', worktree, 'HEAD:main')
+      }
+      const { workflow } = await backend.invoke('complete_task', {
+        taskId: id,
+        ...(isAtForge && { runPostCompletion: false }),
+      })
+      expect(workflow.completion).toBeNull()
+    }
+    expect(git(shop, 'show', `${place}:NOTES.md`)).toMatch(/^Work on #1[^]*^Work on #2/m)
+  },
+)
 
 test('a task reports that its commits are gone after its project was deleted and cloned again', async () => {
   await set({ postCompletionAction: 'nothing' })

@@ -16,6 +16,8 @@ import type { StepPlace } from './step-run.ts'
 
 export const WORKTREE = 'wt:'
 
+type EarlierWork = FormerWork & { number: number }
+
 export class TaskPlaces {
   private readonly worktrees: LinkedWorktrees
   private readonly making = new Map<string, Promise<void>>()
@@ -86,27 +88,33 @@ export class TaskPlaces {
     }
     return null
   }
-  /** Lists the branches of completed tasks that had to be done before this one. */
-  private listEarlierWork({
-    blockedBy,
-    projectId,
-  }: Task): (FormerWork & { branch: string; number: number })[] {
-    return blockedBy.flatMap(id => {
+  /**
+   * Lists the work of completed tasks that had to be done before this one. Orvo hasn't merged it itself if a pull request was merged
+   * at the forge. Then the earlier task's worktree tells what it was.
+   */
+  private async listEarlierWork({ blockedBy, projectId }: Task): Promise<EarlierWork[]> {
+    const works: EarlierWork[] = []
+    for (const id of blockedBy) {
       const earlier = this.records.tasksOf(projectId).get(id)
-      const { branch, outcome } = earlier?.workflow.postCompletion ?? {}
-      if (!earlier || isOpen(earlier) || !branch || outcome !== 'succeeded') return []
+      const { branch = null, outcome = 'succeeded' } = earlier?.workflow.postCompletion ?? {}
+      if (!earlier || isOpen(earlier) || outcome !== 'succeeded') continue
       const path = this.worktreeOf(earlier) ?? this.findFormer(earlier)
-      const { head, target } = (path && this.worktrees.findGone(path)) || {
-        target: path ? this.findOrigin(path) : null,
-      }
-      return { number: earlier.number, branch, head, target }
-    })
+      const gone = path ? this.worktrees.findGone(path) : null
+      const head =
+        (path && !gone && (await gitClient.run('readHead', { cwd: path }).catch(() => null))) || undefined
+      const work = { branch, head, target: path ? this.findOrigin(path) : null, ...gone }
+      if (work.branch || work.head)
+        works.push({ number: earlier.number, ...work, branch: branch ?? work.branch })
+    }
+    return works
   }
   private async findStart(task: Task): Promise<string | undefined> {
-    const works = this.listEarlierWork(task)
+    const works = await this.listEarlierWork(task)
     const [start, ...others] = await this.worktrees.findStarts(this.rootOf(task.projectId), works)
     if (!others.length) return start
-    const places = works.map(({ branch, number }) => `#${number} is on ${branch}`).join(', ')
+    const places = works
+      .map(({ branch, number, target }) => `#${number} is on ${branch ?? target}`)
+      .join(', ')
     throw new Error(`This task builds on work that isn't in one place yet: ${places}. Merge that, and retry.`)
   }
   async create(task: Task, allowLowDisk = false, inPlaceOf = this.findFormer(task)) {
@@ -196,15 +204,15 @@ export class TaskPlaces {
   private async requireEarlierWork(task: Task): Promise<void> {
     const { branch } = task.workflow.postCompletion ?? {}
     const cwd = this.rootOf(task.projectId)
-    for (const earlier of [
-      ...(branch ? [{ branch, number: task.number }] : []),
-      ...this.listEarlierWork(task),
-    ]) {
-      if (await gitClient.run('hasWorkOf', { cwd, branch: earlier.branch })) continue
-      const whose = earlier.number === task.number ? 'this task so far' : `#${earlier.number}`
+    const refuse = (whose: string, place: string | null) => {
       throw new Error(
-        `The work on ${whose} is on the branch ${earlier.branch}. Check that out in the project folder, and retry.`,
+        `The work on ${whose} is on the branch ${place}. Check that out in the project folder, and retry.`,
       )
+    }
+    if (branch && !(await gitClient.run('hasWorkOf', { cwd, branch }))) refuse('this task so far', branch)
+    for (const { number, ...work } of await this.listEarlierWork(task)) {
+      const [lacking] = await this.worktrees.findStarts(cwd, [work])
+      if (lacking) refuse(`#${number}`, work.branch ?? work.target)
     }
   }
   /** Creates a worktree for a task, unless the task has a folder already, or the repository has no commits yet. */
