@@ -24,13 +24,18 @@ test.each([
   expect(JSON.stringify(blocks)).toContain(pathToFileURL(path).href)
 })
 
-test('a picture reaches the agent with its name and path', async () => {
+test('what is stored under another name reaches the agent with its own', async () => {
   const path = join(folder, 'a1b2.png')
   writeFileSync(path, 'pixels')
   const file = { kind: 'image', name: 'logo.png', mimeType: 'image/png', size: 6, dataBase64: null } as const
   expect(await attachmentBlocks({ ...file, path }, { image: true })).toMatchObject([
-    { text: `The next picture is logo.png, stored at ${path}` },
+    { text: `The next file is logo.png, stored at ${path}` },
     { type: 'image', data: Buffer.from('pixels').toString('base64') },
+  ])
+  const text = { ...file, kind: 'file', name: 'page.tsx', path } as const
+  expect(await attachmentBlocks(text, { embeddedContext: true })).toMatchObject([
+    { text: `The next file is page.tsx, stored at ${path}` },
+    { resource: { text: 'pixels' } },
   ])
 })
 

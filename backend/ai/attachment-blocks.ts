@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { isAbsolute } from 'node:path'
+import { basename, isAbsolute } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
@@ -29,15 +29,16 @@ export async function attachmentBlocks(
   if (!path || !isAbsolute(path)) return []
   requireInRepository(path)
   const uri = pathToFileURL(path).href
+  const named = { type: 'text', text: `The next file is ${name}, stored at ${path}` } as const
   if (kind === 'image' && takesImages && size <= MAX_INLINE) {
     const bytes = await readPlainFile(path, MAX_INLINE).catch(() => null)
-    if (bytes)
-      return [
-        { type: 'text', text: `The next picture is ${name}, stored at ${path}` },
-        { type: 'image', data: bytes.toString('base64'), mimeType },
-      ]
+    if (bytes) return [named, { type: 'image', data: bytes.toString('base64'), mimeType }]
   }
   const text = embeddedContext ? await readText(path) : undefined
-  if (text !== undefined) return [{ type: 'resource', resource: { uri, mimeType: 'text/plain', text } }]
+  if (text !== undefined) {
+    const block = { type: 'resource', resource: { uri, mimeType: 'text/plain', text } } as const
+    // A pasted file is stored under another name.
+    return basename(path) === name ? [block] : [named, block]
+  }
   return [{ type: 'resource_link', name, mimeType, size, uri }]
 }

@@ -181,8 +181,7 @@ export class ForgeAccounts {
     const all = [...this.stored(), ...cli].map(toRecord)
     const ids = listProjects(this.documents).map(({ id }) => id)
     return all.map(account => {
-      const isOnly = all.every(other => !isSameForge(other, account) || isCalled(account.login, other))
-      if (isOnly) return account
+      if (this.stored().filter(other => isSameForge(other, account)).length < 2) return account
       return { ...account, projectIds: ids.filter(id => isCalled(this.chosenFor(id, account), account)) }
     })
   }
@@ -243,8 +242,10 @@ export class ForgeAccounts {
    * tells that something will be posted or pushed in that account's name, so it has to be the present one.
    */
   async connect(use: AccountUse, { isChange = false } = {}): Promise<Connected | null> {
-    // The project's account may be that of a command-line client.
-    if (this.wantedLogin(use)) await this.findCli()
+    const wanted = this.wantedLogin(use)
+    const isStored = this.stored().some(known => isSameForge(known, use) && isCalled(wanted, known))
+    // The wanted account may be that of a command-line client.
+    if (wanted && !isStored) await this.findCli()
     const account = this.findStored(use)
     if (account === null)
       throw new ForgeError(
