@@ -6,7 +6,7 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { isOwnBranch, worktreeTitle } from '@shared/project-envs.ts'
+import { isOwnBranch, isOwnWorktree, worktreeTitle } from '@shared/project-envs.ts'
 import { requireInside } from '../../resolve-inside.ts'
 import { toRealPath, worktreesFolder } from '@system/places.ts'
 import type { Backend } from '../../service.ts'
@@ -84,10 +84,6 @@ export async function whenStaying(folder: string): Promise<void> {
   await removal?.catch(() => {})
 }
 
-/** Tells if Orvo created a worktree. One for a pull request is on a branch that isn't Orvo's, and others may be by now. */
-export const isOurs = ({ appManaged, targetBranch }: GitLinkedWorktree): boolean =>
-  appManaged || targetBranch !== null
-
 export class LinkedWorktrees {
   private readonly removals: RemovalNotes
 
@@ -125,7 +121,7 @@ export class LinkedWorktrees {
 
   async isOurs(cwd: string, path: string): Promise<boolean> {
     const worktree = (await this.list(cwd)).find(known => known.path === path)
-    return !!worktree && isOurs(worktree)
+    return !!worktree && isOwnWorktree(worktree)
   }
 
   async list(cwd: string): Promise<GitLinkedWorktree[]> {

@@ -6,6 +6,7 @@ import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
 import { inRealFolder, isSamePlace } from '@system/places.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { findMovedFolder } from '../../find-moved-folder.ts'
+import { findBranchHolder } from '../branch-holders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
 import { findFollower } from '../remote-names.ts'
@@ -162,11 +163,8 @@ export interface AddWorktree {
 }
 
 /** Tells if a branch exists and can be checked out. Git allows that in only one worktree at a time. */
-export async function isFree(cwd: string, branch: string): Promise<boolean> {
-  const name = `refs/heads/${branch}`
-  const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname) %(worktreepath)', name])
-  return refs.split('\n').includes(`${name} `)
-}
+const isFree = async (cwd: string, branch: string): Promise<boolean> =>
+  (await findCommit(cwd, `refs/heads/${branch}`)) !== null && !(await findBranchHolder(cwd, branch))
 
 /**
  * Returns the local branch that belongs to a remote one, and creates it if there is none, so that work can be merged back into

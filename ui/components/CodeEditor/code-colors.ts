@@ -1,5 +1,5 @@
 import { type EditorState, type Range, StateEffect, StateField } from '@codemirror/state'
-import { Decoration, type DecorationSet, EditorView } from '@codemirror/view'
+import { Decoration, type DecorationSet, Direction, EditorView } from '@codemirror/view'
 import { highlightCodeCached } from '@/model/app/code/code-highlighter.ts'
 import { languageForPath } from '@/model/app/code/code-languages.ts'
 
@@ -8,7 +8,8 @@ export const codeColorField = StateField.define<DecorationSet>({
   create: () => Decoration.none,
   update: (now, transaction) =>
     transaction.effects.find(one => one.is(setCodeColors))?.value ?? now.map(transaction.changes),
-  provide: field => EditorView.decorations.from(field),
+  // The colours' style sets each part of a Hebrew or Arabic line apart, and the cursor has to move in the same order.
+  provide: field => [EditorView.decorations.from(field), EditorView.bidiIsolatedRanges.from(field)],
 })
 
 const lengthOf = (markup: string) => markup.replaceAll(/&\w+;/g, ' ').length
@@ -30,7 +31,7 @@ export async function colorCode(
     let at = doc.line(numbers[i]!).from
     for (const [, name, colored, plain] of line.matchAll(/<span class="([^"]+)">([^<]*)<\/span>|([^<]+)/g)) {
       const end = at + lengthOf(colored ?? plain ?? '')
-      if (name && end > at) marks.push(Decoration.mark({ class: name }).range(at, end))
+      if (name && end > at) marks.push(Decoration.mark({ class: name, bidiIsolate: Direction.LTR }).range(at, end))
       at = end
     }
   })
