@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { initRepository } from './init-repository.ts'
@@ -27,5 +27,6 @@ test.each([
   await expect(initRepository({ cwd: top })).rejects.toThrow(advice)
   const { summary } = (await readRepoSnapshot({ cwd: join(top, 'develop'), limit: 1 }))!
   expect(summary.branch).toBe('develop')
+  mkdirSync(join(repo.folder, 'config'))
   expect(await readRepoSnapshot({ cwd: repo.folder, limit: 1 })).toBeNull()
 })

@@ -10,11 +10,10 @@ import { GitError, runGit } from './run-git.ts'
  */
 export async function requireNotBare(folder: string): Promise<void> {
   const gitDir = existsSync(join(folder, '.git')) ? findGitDir(folder) : folder
-  const settings = join(gitDir ?? folder, 'config')
+  if (!gitDir || !['HEAD', 'config', 'objects'].every(name => existsSync(join(gitDir, name)))) return
   // Only this file is read: git itself would run the programs that such a folder in somebody's repository may name.
-  const read = ['config', '--file', settings, '--type=bool', 'core.bare']
-  if (!gitDir || !existsSync(settings) || !(await runGit(folder, read, { goodCodes: [1] })).includes('true'))
-    return
+  const read = ['config', '--file', join(gitDir, 'config'), '--type=bool', 'core.bare']
+  if (!(await runGit(folder, read).catch(() => '')).includes('true')) return
   const entries = join(gitDir, 'worktrees')
   const worktrees = (existsSync(entries) ? readdirSync(entries) : []).flatMap(name => {
     const link = readText(join(entries, name, 'gitdir')).trim()

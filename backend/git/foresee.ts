@@ -5,7 +5,7 @@ import { currentBranch } from './current-branch.ts'
 import { isFastForward, type MergedTree, tryChange, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
-import { withOwnIndex } from './own-index.ts'
+import { type OwnObjects, withOwnIndex, withOwnObjects } from './own-index.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { resolveBranch } from './run-operation.ts'
 import { runGit } from './run-git.ts'
@@ -40,25 +40,34 @@ const isSet = async (root: string, setting: string): Promise<boolean> =>
 async function hasRoom(root: string, merged: MergedTree) {
   return await isPossible(requireRoom({ path: root, branch: await currentBranch(root) }, merged))
 }
-async function wouldMerge({ root }: Repository, name: string): Promise<string[] | false> {
+async function wouldMerge(
+  { root }: Repository,
+  name: string,
+  objects: OwnObjects,
+): Promise<string[] | false> {
   const before = await requireCommit(root, 'HEAD')
   const other = await requireCommit(root, await resolveBranch(root, name))
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (base === other) return false
-  const { tree, conflicts } = await tryMerge(root, before, other)
+  const { tree, conflicts } = await tryMerge(root, before, other, objects)
   const isAhead = await isFastForward(root, base, before)
-  return (await hasRoom(root, { before, tree, isAhead })) && conflicts
+  return (await hasRoom(root, { before, tree, isAhead, objects })) && conflicts
 }
 /**
  * Predicts the conflicts of a cherry-pick, or of applying a stash. A stash is a commit too, but may be applied over staged
  * changes.
  */
-async function wouldPick({ root }: Repository, name: string, isStash = false): Promise<string[] | false> {
+async function wouldPick(
+  { root }: Repository,
+  name: string,
+  objects: OwnObjects,
+  isStash = false,
+): Promise<string[] | false> {
   const [before, picked] = [await requireCommit(root, 'HEAD'), await requireCommit(root, name)]
   const parent = await findCommit(root, `${picked}^`)
-  const { tree, conflicts } = await tryChange(root, parent, picked)
+  const { tree, conflicts } = await tryChange(root, parent, picked, 'HEAD', objects)
   const isThere = tree === (await runGit(root, ['rev-parse', `${before}^{tree}`])).trim()
-  return !isThere && (await hasRoom(root, { before, tree, isAhead: isStash })) && conflicts
+  return !isThere && (await hasRoom(root, { before, tree, isAhead: isStash, objects })) && conflicts
 }
 
 async function wouldRebase(repository: Repository, name: string): Promise<boolean> {
@@ -82,12 +91,13 @@ export async function foreseeChange({
   name,
 }: ForeseenChange): Promise<Foreseen | null> {
   const repository = await requireRepository(cwd)
-  const found = await {
+  const look = {
     switch: () => wouldSwitch(repository, name, kind),
-    merge: () => wouldMerge(repository, name),
+    merge: (objects: OwnObjects) => wouldMerge(repository, name, objects),
     rebase: () => wouldRebase(repository, name),
-    cherryPick: () => wouldPick(repository, name),
-    stash: () => wouldPick(repository, name, true),
-  }[by]()
+    cherryPick: (objects: OwnObjects) => wouldPick(repository, name, objects),
+    stash: (objects: OwnObjects) => wouldPick(repository, name, objects, true),
+  }[by]
+  const found = await withOwnObjects<string[] | boolean>(repository, look)
   return found === false ? null : { conflicts: found === true ? [] : found }
 }

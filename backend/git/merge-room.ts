@@ -69,6 +69,8 @@ export interface MergedTree {
   tree: string
   /** True for a fast-forward. Staged changes may stay during it, because it creates no commit. */
   isAhead: boolean
+  /** Where the tree is, if it was written only to look at it. */
+  objects?: OwnObjects
 }
 /**
  * Finds uncommitted changes because of which git would refuse a merge. Tries the merge on a copy of the index, so that nothing
@@ -76,14 +78,15 @@ export interface MergedTree {
  */
 export async function findInTheWay(
   { root, gitDir }: Repository,
-  { before, tree, isAhead }: MergedTree,
+  { before, tree, isAhead, objects = {} }: MergedTree,
 ): Promise<{ entries: StatusEntry[]; refusal: string } | null> {
   const { entries } = await readGitStatus({ root }, 'all')
   const conflicted = entries.filter(({ conflictStatus }) => conflictStatus)
   if (conflicted.length) return { entries: conflicted, refusal: '' }
   // Everything staged is in the way of a merge commit, which would include it.
   const staged = isAhead ? [] : entries.filter(({ stagedKind }) => stagedKind)
-  const refusal = await withOwnIndex(gitDir, async env => {
+  const refusal = await withOwnIndex(gitDir, async index => {
+    const env = { ...index, ...objects }
     await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
     return await runGit(root, ['read-tree', '-n', '-u', '-m', before, tree], { env }).then(
       () => '',
@@ -92,7 +95,8 @@ export async function findInTheWay(
   })
   if (staged.length) return { entries: staged, refusal }
   if (!refusal) return null
-  const touched = await runGit(root, ['diff', '--name-only', '--no-renames', '-z', before, tree])
+  const list = ['diff', '--name-only', '--no-renames', '-z', before, tree]
+  const touched = await runGit(root, list, { env: { ...objects } })
   const changed = new Set(touched.split('\0'))
   return { entries: entries.filter(({ path }) => changed.has(path)), refusal }
 }

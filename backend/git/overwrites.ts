@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { withOwnIndex } from './own-index.ts'
+import { type OwnObjects, withOwnIndex } from './own-index.ts'
 import { exactPath, findCommit, findCommits, type Repository, writeEmptyTree } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
 
@@ -10,9 +10,14 @@ interface Change {
   isRepository: boolean
 }
 /** Lists the paths that are added or deleted between two states, or by each of the commits in `input`. */
-async function listChanges(root: string, which: readonly string[], input = ''): Promise<Change[]> {
+async function listChanges(
+  root: string,
+  which: readonly string[],
+  { input = '', objects = {} }: { input?: string; objects?: OwnObjects } = {},
+): Promise<Change[]> {
   const options = ['-r', '-z', '--root', '--no-commit-id', '--no-renames', '--diff-filter=AD']
-  const fields = (await runGit(root, ['diff-tree', ...options, ...which], { input })).split('\0')
+  const args = ['diff-tree', ...options, ...which]
+  const fields = (await runGit(root, args, { input, env: { ...objects } })).split('\0')
   // Each path follows the description of its change.
   return fields.flatMap((path, at) => {
     const [, mode, kind] = /^:\d+ (\d+) \w+ \w+ ([AD])$/.exec(fields[at - 1] ?? '') ?? []
@@ -97,6 +102,8 @@ interface Brought {
   isRebase?: boolean
   /** Whether other new files are safe, for example because they are stashed before. */
   onlyIgnored?: boolean
+  /** Where `to` is, if it was written only to look at it. */
+  objects?: OwnObjects | undefined
 }
 /**
  * Refuses to bring the files of a commit or tree into a checkout if that would overwrite or delete files that aren't in the last
@@ -106,11 +113,11 @@ interface Brought {
 export async function requireNothingOverwritten(
   repository: Repository,
   to: string,
-  { from, isRebase = false, onlyIgnored }: Brought = {},
+  { from, isRebase = false, objects = {}, onlyIgnored }: Brought = {},
 ): Promise<void> {
   const { root } = repository
   const before = from ?? (await readLast(root))
-  const added = onlyAdded(await listChanges(root, [before, to]))
+  const added = onlyAdded(await listChanges(root, [before, to], { objects }))
   if (!isRebase) return await requireUntaken(repository, added, { onlyIgnored })
 
   const args = ['rev-list', '--left-right', '--parents', `HEAD...${to}`]
@@ -118,7 +125,7 @@ export async function requireNothingOverwritten(
   // Git leaves a branch as it is that is on top of `to` already, without merges in between.
   if (!commits.some(line => line.startsWith('>') || line.split(' ').length > 2)) return
   const own = commits.flatMap(line => (line.startsWith('<') ? `${line.slice(1)}\n` : []))
-  const changes = await listChanges(root, ['--stdin'], own.join(''))
+  const changes = await listChanges(root, ['--stdin'], { input: own.join('') })
   // A file that one commit adds and a later one deletes is in neither state, but git writes it in between.
   const deleted = new Set(changes.flatMap(({ kind, path }) => (kind === 'D' ? path : [])))
   const between = onlyAdded(changes).filter(({ path }) => deleted.has(path))
@@ -132,6 +139,6 @@ export async function requireNothingOverwrittenBy(
 ): Promise<void> {
   const { root } = repository
   const known = await findCommits(root, commits)
-  const changes = await listChanges(root, ['--stdin'], known.map(id => `${id}\n`).join(''))
+  const changes = await listChanges(root, ['--stdin'], { input: known.map(id => `${id}\n`).join('') })
   await requireUntaken(repository, onlyAdded(changes))
 }

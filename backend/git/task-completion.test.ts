@@ -9,6 +9,7 @@ import {
   readTaskWork,
 } from './task-completion.ts'
 import { TestRepository } from './test-repository.ts'
+import { renewWorktree } from './worktrees/renew-worktree.ts'
 import { addWorktree } from './worktrees/worktrees.ts'
 
 let repo: TestRepository
@@ -89,6 +90,14 @@ test('compares the work with the branch that it began on, whatever is checked ou
   expect(await work('main')).toMatchObject({ paths, commits: 1, targetBranch: 'main', checkedOut: 'older' })
   // The branch that the work began on was deleted, so the current one is the target.
   expect(await work('gone')).toMatchObject({ targetBranch: 'older', checkedOut: null })
+
+  // During a rebase, no branch is checked out, but the target is in use.
+  repo.git('checkout', '-q', 'main')
+  expect(() => repo.git('rebase', '--exec', 'false', 'HEAD~1')).toThrow('Command failed')
+  expect(await work('main')).toMatchObject({
+    checkedOut: null,
+    conflict: { message: expect.stringContaining('main is being rebased'), reason: 'unfinishedAtTarget' },
+  })
 })
 
 test("keeps bytes that are no UTF-8, whatever the person's diff settings", async () => {
@@ -148,6 +157,11 @@ test('later changes of a worktree are brought on top of those that were brought 
   const bring = () =>
     migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode: 'uncommittedChanges', message: 'Fix it' })
   await bring()
+  // What was brought is known by the state of the worktree, so the worktree stays where it is.
+  repo.write('later', 'l\n')
+  repo.git('add', 'later')
+  repo.git('commit', '-qm', 'later', 'later')
+  await renewWorktree({ cwd: tree, targetBranch: 'main' })
   expect(await left()).toMatchObject({ files: 0, commits: 0 })
   const content = () =>
     ['file', 'new'].map(name => existsSync(join(cwd, name)) && readFileSync(join(cwd, name), 'utf8'))

@@ -2,6 +2,7 @@ import { appendFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { currentBranch } from '../current-branch.ts'
 import { tryMerge } from '../merge-room.ts'
+import { withOwnObjects } from '../own-index.ts'
 import { NOBODY } from '../put-away.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
 import { exactPath, findCommits, requireCommit, requireRepository } from '../repository.ts'
@@ -87,102 +88,119 @@ async function findTarget(cwd: string, name: string | null): Promise<Target> {
 const without = (commits: readonly string[]) => commits.map(commit => `^${commit}`)
 const listCommits = async (cwd: string, ...range: string[]) =>
   list(await runGit(cwd, ['rev-list', '--topo-order', '--stdin'], { input: `${range.join('\n')}\n` }))
+const findBase = async (cwd: string, tip: string, head: string): Promise<string> =>
+  (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()
 
+/** Runs git in a repository, with objects that are deleted after the comparison of two branches. */
+type Git = (args: readonly string[], input?: string) => Promise<string>
 /**
- * Returns the lines that each of these commits adds and removes, with the names of the files. With `-R`, those that its revert would.
+ * Returns what each of these commits changes: the lines that it adds and removes with the names of the files, or only their numbers
+ * (`--numstat`). With `-R`, it is what a revert would change. Merges and empty commits are left out.
  */
-async function readChangedLines(cwd: string, commits: readonly string[], ...how: '-R'[]): Promise<string[]> {
+async function readChanges(
+  git: Git,
+  commits: readonly string[],
+  ...how: ('-R' | '--numstat')[]
+): Promise<Map<string, string>> {
   const options = [...DIFF_OPTIONS, ...how, '--root', '--no-renames', '--no-prefix', '--unified=0', '--stdin']
-  const patches = await runGit(cwd, ['diff-tree', ...options], { input: `${commits.join('\n')}\n` })
-  const changes: string[][] = []
-  for (const line of patches.split('\n'))
-    if (/^[0-9a-f]{40,}$/.test(line)) changes.push([])
-    else if (/^[-+]/.test(line)) changes.at(-1)!.push(line)
-  return changes.map(lines => lines.join('\n'))
+  const output = await git(['diff-tree', ...options], `${commits.join('\n')}\n`)
+  const changes = new Map<string, string[]>()
+  let lines: string[] = []
+  for (const line of output.split('\n'))
+    if (/^[0-9a-f]{40,}$/.test(line)) changes.set(line, (lines = []))
+    else if (/^[-+\d]/.test(line)) lines.push(line)
+  return new Map([...changes].map(([commit, found]) => [commit, found.join('\n')]))
 }
 /**
  * Tells if a branch has a commit with the same changes for each commit of another branch. A merge commit never counts as the same.
  */
-async function hasEqualCommits(cwd: string, tip: string, head: string): Promise<boolean> {
+async function hasEqualCommits(git: Git, tip: string, head: string): Promise<boolean> {
   const range = `${tip}...${head}`
-  if (await runGit(cwd, ['rev-list', '--max-count=1', '--cherry-pick', '--right-only', range])) return false
+  if (await git(['rev-list', '--max-count=1', '--cherry-pick', '--right-only', range])) return false
   // Git has ignored all blanks in this comparison. A commit that only indents lines again would count as the one that added them.
-  const marked = list(await runGit(cwd, ['rev-list', '--cherry-mark', range]))
+  const marked = list(await git(['rev-list', '--cherry-mark', range]))
   const equal = marked.flatMap(line => (line.startsWith('=') ? line.slice(1) : []))
-  const own = new Set(await listCommits(cwd, head, `^${tip}`))
-  const there = new Set(
-    await readChangedLines(
-      cwd,
-      equal.filter(commit => !own.has(commit)),
-    ),
-  )
-  return (await readChangedLines(cwd, [...own])).every(lines => there.has(lines))
+  const own = new Set(list(await git(['rev-list', head, `^${tip}`])))
+  const others = equal.filter(commit => !own.has(commit))
+  const there = new Set((await readChanges(git, others)).values())
+  return [...(await readChanges(git, [...own])).values()].every(lines => there.has(lines))
 }
 
 /** Returns a commit that has all changes between two others, as a squash merge would. */
-const squash = async (cwd: string, base: string, head: string): Promise<string> =>
-  (
-    await runGit(cwd, ['commit-tree', '-p', base, '-m', 'To compare', `${head}^{tree}`], { env: NOBODY })
-  ).trim()
-const findBase = async (cwd: string, tip: string, head: string): Promise<string> =>
-  (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()
+const squash = async (git: Git, base: string, head: string): Promise<string> =>
+  (await git(['commit-tree', '-p', base, '-m', 'To compare', `${head}^{tree}`])).trim()
 
-/** Tells if a merge of these commits would change nothing. */
-async function hasAll(cwd: string, tip: string, head: string): Promise<boolean> {
-  // Older versions of git can't merge without a checkout, so only the history can be compared.
-  const merged = await tryMerge(cwd, tip, head).catch((error: GitError) => {
-    if (error.reason !== 'tooOld') throw error
-    return null
-  })
-  if (!merged || merged.conflicts.length) return false
-  return merged.tree === (await runGit(cwd, ['rev-parse', `${tip}^{tree}`])).trim()
+interface Compared {
+  git: Git
+  /** Last common commit of `tip` and `head`. */
+  base: string
+  tip: string
+  head: string
+  /** Whether a merge of `head` into `tip` would change nothing. */
+  hasAll: boolean
 }
-
-async function compareContent(cwd: string, tip: string, head: string): Promise<boolean> {
-  const base = await findBase(cwd, tip, head)
-  if (!base) return false
-  const trees = await runGit(cwd, ['rev-parse', ...[base, head].map(commit => `${commit}^{tree}`)])
-  const [before, after] = list(trees)
+async function compareContent({ base, git, hasAll, head, tip }: Compared): Promise<boolean> {
+  const [before, after] = list(await git(['rev-parse', `${base}^{tree}`, `${head}^{tree}`]))
   // Commits that cancel each other out, such as a change and its revert, would always seem merged, although they exist nowhere
   // else.
   if (before === after) return false
-  if (await hasAll(cwd, tip, head)) return true
+  if (hasAll) return true
   // If the target branch has changed the same lines since, its history still has the commits, one by one or squashed into one.
   return (
-    (await hasEqualCommits(cwd, tip, head)) ||
-    (await hasEqualCommits(cwd, tip, await squash(cwd, base, head)))
+    (await hasEqualCommits(git, tip, head)) ||
+    (await hasEqualCommits(git, tip, await squash(git, base, head)))
   )
 }
 
 /** Tells if a branch has reverted changes that were merged into it without their commits. */
-async function findRevert(cwd: string, tip: string, head: string): Promise<boolean> {
-  const base = await findBase(cwd, tip, head)
-  if (!base || (await hasAll(cwd, tip, head))) return false
-  const touched = await runGit(cwd, ['diff', '--name-only', '--no-renames', '-z', base, head])
-  const paths = touched.split('\0').filter(Boolean).map(exactPath)
-  if (!paths.length) return false
-  const input = [tip, `^${base}`, '--', ...paths, ''].join('\n')
-  const commits = list(await runGit(cwd, ['rev-list', '--topo-order', '--no-merges', '--stdin'], { input }))
-  if (!commits.length) return false
-  const [made, undone] = [await readChangedLines(cwd, commits), await readChangedLines(cwd, commits, '-R')]
+async function findRevert({ base, git, hasAll, head, tip }: Compared): Promise<boolean> {
+  if (hasAll) return false
+  const whole = await squash(git, base, head)
+  const own = [whole, ...list(await git(['rev-list', head, `^${base}`]))]
+  // Only commits with as many lines are read, because all changes of a long history would be too much.
+  const sizes = new Set([
+    ...(await readChanges(git, own, '--numstat')).values(),
+    ...(await readChanges(git, own, '--numstat', '-R')).values(),
+  ])
+  const touched = (await git(['diff', '--name-only', '--no-renames', '-z', base, head])).split('\0')
+  const range = [tip, `^${base}`, '--', ...touched.filter(Boolean).map(exactPath), '']
+  const log = ['rev-list', '--topo-order', '--no-merges', '--stdin']
+  const since = touched.length > 1 ? list(await git(log, range.join('\n'))) : []
+  const sized = await readChanges(git, since, '--numstat')
+  const alike = since.filter(commit => sizes.has(sized.get(commit) ?? ''))
+  if (!alike.length) return false
+  const [made, undone] = [await readChanges(git, alike), await readChanges(git, alike, '-R')]
   // The newest of these commits counts, because a revert may have been reverted.
   const isUndone = (lines: string) => {
-    const at = undone.indexOf(lines)
-    return at >= 0 && !made.slice(0, at).includes(lines)
+    const last = alike.find(commit => lines && [made.get(commit), undone.get(commit)].includes(lines))
+    return last !== undefined && undone.get(last) === lines
   }
-  const own = await listCommits(cwd, head, `^${base}`)
-  const [whole = ''] = await readChangedLines(cwd, [await squash(cwd, base, head)])
-  return isUndone(whole) || (await readChangedLines(cwd, own)).every(isUndone)
+  const { [whole]: all = '', ...parts } = Object.fromEntries(await readChanges(git, own))
+  return isUndone(all) || (Object.keys(parts).length > 0 && Object.values(parts).every(isUndone))
 }
 
-type Comparison = (cwd: string, tip: string, head: string) => Promise<boolean>
 const MAX_COMPARED = 1000
 /** Caches the results of a comparison. They stay valid, because commits never change. Both have to be given by their full ids. */
-function cached(compare: Comparison): Comparison {
+function cached(compare: (compared: Compared) => Promise<boolean>) {
   const results = new Map<string, Promise<boolean>>()
-  return (cwd, tip, head) => {
+  const run = async (cwd: string, tip: string, head: string): Promise<boolean> => {
+    const base = await findBase(cwd, tip, head)
+    if (!base) return false
+    return await withOwnObjects(await requireRepository(cwd), async objects => {
+      const git: Git = (args, input = '') => runGit(cwd, args, { input, env: { ...NOBODY, ...objects } })
+      // Older versions of git can't merge without a checkout, so only the history can be compared.
+      const merged = await tryMerge(cwd, tip, head, objects).catch((error: GitError) => {
+        if (error.reason !== 'tooOld') throw error
+        return null
+      })
+      const there = (await git(['rev-parse', `${tip}^{tree}`])).trim()
+      const hasAll = merged?.tree === there && !merged.conflicts.length
+      return await compare({ git, base, tip, head, hasAll })
+    })
+  }
+  return (cwd: string, tip: string, head: string): Promise<boolean> => {
     const key = `${tip} ${head}`
-    const result = results.get(key) ?? compare(cwd, tip, head)
+    const result = results.get(key) ?? run(cwd, tip, head)
     if (results.size >= MAX_COMPARED) results.clear()
     results.set(key, result)
     result.catch(() => results.delete(key))

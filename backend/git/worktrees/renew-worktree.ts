@@ -14,9 +14,11 @@ import { GitError, reword, runGit, tellMore } from '../run-git.ts'
 import { popStash } from '../stashes.ts'
 import { withSubmodules } from '../submodules.ts'
 import { beginOperation, takeBackBegun } from '../undo-operation.ts'
-import { captureState } from './capture-state.ts'
 import { findArrival, findArrivedAt } from './arrival.ts'
+import { findBrought } from './brought-work.ts'
+import { captureState } from './capture-state.ts'
 import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
+import { isDirty } from './worktrees.ts'
 
 interface Move {
   /** Branch that the worktree is on afterwards. It may be a new one. */
@@ -92,6 +94,13 @@ async function moveWorktree(root: string, move: Move): Promise<string | null> {
   return null
 }
 
+/**
+ * Tells if a worktree has to stay at its commit, because open changes of it were brought into the project's folder. Later ones are told
+ * from them by the worktree's state at that time.
+ */
+const isBoundToCommit = async (root: string): Promise<boolean> =>
+  (await findBrought(root)) !== null && (await isDirty({ cwd: root }))
+
 export interface RenewWorktree {
   cwd: string
   targetBranch: string
@@ -116,7 +125,7 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
     head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
-  if (hasOwn) return null
+  if (hasOwn || (await isBoundToCommit(root))) return null
   const misfit = await moveWorktree(root, { branch, to: target }).catch((error: GitError) => {
     throw reword(
       error,
@@ -157,6 +166,7 @@ export async function findWayAhead({ cwd, targetBranch: target }: ArrivedWorktre
   if (at && !(await runGit(root, ['rev-list', '--max-count=1', since, `^${at}`]))) return null
   // A rebase would leave out merges, and what was settled in them.
   if (left.length && (await runGit(root, ['rev-list', '--merges', '--no-walk', ...left]))) return null
+  if (await isBoundToCommit(root)) return null
   return { at, branch, left, since, target }
 }
 const cantGoOn = ({ branch, target }: WayAhead, why: string) =>

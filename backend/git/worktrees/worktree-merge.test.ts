@@ -7,7 +7,7 @@ import { quoteWord } from '@system/shells.ts'
 import { readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
-import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
+import { mergeWorktree, previewWorktreeMerge, wouldMergeWorktree } from './worktree-merge.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import { readWorktree } from './worktree-changes.ts'
 import { addWorktree } from './worktrees.ts'
@@ -70,7 +70,8 @@ test('a preview leaves nothing in the repository, whatever the files hold', asyn
     { path: 'model.bin', kind: 'added', binary: true },
   ])
   expect([conflict, paths]).toEqual([null, ['file', 'model.bin']])
-  expect(count()).toBe(before)
+  const merge = { projectCwd: cwd, worktreePath: tree, targetBranch: 'main', message: 'add model' }
+  expect([await wouldMergeWorktree(merge), count()]).toEqual([true, before])
 })
 
 test('files that a new worktree had before anybody worked there are no work', async () => {

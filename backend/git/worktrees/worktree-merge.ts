@@ -10,7 +10,7 @@ import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
-import type { OwnObjects } from '../own-index.ts'
+import { type OwnObjects, withOwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, reword, runGit } from '../run-git.ts'
@@ -174,7 +174,8 @@ export async function requireRoom(
       'unfinishedAtTarget',
     )
   }
-  await requireNothingOverwritten(repository, merged.tree).catch((error: GitError) => {
+  const { objects, tree } = merged
+  await requireNothingOverwritten(repository, tree, { objects }).catch((error: GitError) => {
     throw failedAt({ path, branch }, error)
   })
 }
@@ -191,7 +192,9 @@ export interface WrittenMerge extends WorktreeMerge {
 /** Reasons for a failed merge that go away once the person commits or stashes changes. */
 const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
 /** Checks a merge, and finds out how it is made. Null if everything has arrived in the target branch. */
-async function prepareMerge(request: WrittenMerge) {
+const prepareMerge = async (request: WrittenMerge) =>
+  withOwnObjects(await requireRepository(request.projectCwd), objects => tryToMerge(request, objects))
+async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const { projectCwd, worktreePath, message, only, shown, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
@@ -200,14 +203,14 @@ async function prepareMerge(request: WrittenMerge) {
   const missing = await findMissingWork(worktreePath, before)
   if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
-  const state = await captureState(worktreePath)
+  const state = await captureState(worktreePath, { objects })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
   const returning = await findTakenBack(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
   const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: target })
-  const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state) : state
-  const tree = await mergeTrees(projectCwd, target, before, merged, worktreePath)
+  const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state, objects) : state
+  const tree = await mergeTrees(projectCwd, target, before, merged, worktreePath, objects)
   const [heading = ''] = message.trim().split('\n')
   const title = workTitle(heading)
   // The changes may have been committed by an earlier try, whose merge failed. The merge then doesn't get the same subject again.
@@ -217,14 +220,14 @@ async function prepareMerge(request: WrittenMerge) {
   const besideWork = heading === title ? '' : heading
   const mergeMessage = isOnWork ? besideWork : message.trim()
   const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
-  const findBase = async (commit: string) =>
-    (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
-  const base = await findBase(merged)
+  const findBase = async (commit: string, env = {}) =>
+    (await runGit(projectCwd, ['merge-base', before, commit], { env, goodCodes: [1] })).trim()
+  const base = await findBase(merged, objects)
   const checkout = await findBranchCheckout(projectCwd, target)
   const place = checkout && { path: checkout.path, branch: target }
   if (place) {
     const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
-    await requireRoom(place, { before, tree, isAhead })
+    await requireRoom(place, { before, tree, isAhead, objects })
   }
 
   if (entries.length) {
