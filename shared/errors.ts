@@ -54,6 +54,10 @@ export type FailureReason =
   | 'manyChangedFiles'
   | 'newFiles'
   | 'manyNewFiles'
+  /** A hook refused a commit or merge, perhaps for its message. */
+  | 'commitRefused'
+  /** The key for signing commits may be locked, and could ask for its passphrase only in a terminal. */
+  | 'signingFailed'
   /** Git stopped at conflicts, and continues once they are resolved. */
   | 'conflicts'
   /** There are unresolved conflicts from before. */
@@ -124,8 +128,10 @@ export function toFailedReply(error: unknown, told = toErrorMessage(error)): Fai
   const { message: _, ...failure } = toFailure(error)
   return { error: told, ...failure }
 }
-export const fromFailedReply = ({ error, reason, transcript }: FailedReply): KnownError =>
-  new KnownError(error, reason, { transcript })
+export const toKnownError = ({ message, reason, transcript }: Failure): KnownError =>
+  new KnownError(message, reason, { transcript })
+export const fromFailedReply = ({ error, ...failure }: FailedReply): KnownError =>
+  toKnownError({ message: error, ...failure })
 
 /** The error of a git command if git's process, or the whole backend, ended before it answered. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."

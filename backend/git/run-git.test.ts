@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
@@ -50,6 +50,23 @@ test('an automatic fetch asks for no passphrase', async () => {
     await expect(fetching).rejects.toThrow('run ssh-add in a terminal')
     expect(existsSync(asked)).toBe(!unasked)
   }
+})
+
+test.runIf(process.platform !== 'win32')('a fetch that is stopped leaves no process behind', async () => {
+  const started = join(repo.folder, 'ssh.pid')
+  writeFileSync(join(repo.folder, 'ssh'), `#!/bin/sh\necho $$ > "${started}"\nexec sleep 600\n`, {
+    mode: 0o755,
+  })
+  repo.git('config', 'core.sshCommand', quoteWord(join(repo.folder, 'ssh')))
+  repo.git('remote', 'add', 'origin', 'git@forge.test:acme/app.git')
+  const stop = new AbortController()
+  const fetching = runGit(repo.cwd, ['fetch', 'origin'], { signal: stop.signal })
+  fetching.catch(() => {})
+  await vi.waitFor(() => expect(readFileSync(started, 'utf8')).toMatch(/\d\n/), 10_000)
+  const ssh = Number(readFileSync(started, 'utf8'))
+  stop.abort()
+  await expect(fetching).rejects.toMatchObject({ reason: 'stopped' })
+  await vi.waitFor(() => expect(() => process.kill(ssh, 0)).toThrow('ESRCH'), 10_000)
 })
 
 test('a refused push shows the reason given by the hook or the remote', async () => {

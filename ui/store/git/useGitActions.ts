@@ -260,12 +260,13 @@ export function useGitActions(): GitActions {
     path: string,
     icon: string,
     name: string,
-    { message, reason }: Failure,
+    failure: Failure,
     remedies: readonly CommandRemedy[],
   ): void {
+    const { message, reason } = failure
     const failed = `${name} failed`
     if (reason === 'unanswered') tellLatest(path, 'warning', icon, withoutAnswer(failed), message)
-    else tellLatest(path, 'error', icon, failed, message, toActions(remedies), reason)
+    else tellLatest(path, 'error', icon, failed, message, toActions(remedies), failure)
   }
   /** Runs a command in a linked worktree, and reports the result. Resolves to whether the command succeeded. */
   async function runInWorktree(
