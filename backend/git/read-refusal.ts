@@ -1,7 +1,8 @@
 import { stripVTControlCharacters } from 'node:util'
 import type { Failure } from '@shared/errors.ts'
 
-const MAX_LINES = 12
+/** Numbers of lines in a message. If the last paragraphs are shorter, the reason may stand above them, behind the progress. */
+const [MIN_LINES, MAX_LINES] = [7, 12]
 /** Longest transcript, in characters. A hook may print megabytes, and its end matters most. */
 const MAX_TRANSCRIPT = 200_000
 
@@ -24,6 +25,8 @@ export function readRefusal(output: string): Pick<Failure, 'message' | 'transcri
   const end: string[] = []
   while (paragraphs.length && end.length + paragraphs.at(-1)!.length <= MAX_LINES)
     end.unshift(...paragraphs.pop()!)
-  const message = (end.length ? end : (paragraphs.at(-1)?.slice(-MAX_LINES) ?? [])).join('\n')
+  const missing = MIN_LINES - end.length
+  if (missing > 0) end.unshift(...(paragraphs.at(-1)?.slice(-missing) ?? []))
+  const message = end.join('\n')
   return message === text ? { message } : { message, transcript: text.slice(-MAX_TRANSCRIPT) }
 }

@@ -62,11 +62,18 @@ test.runIf(process.platform !== 'win32')('a fetch that is stopped leaves no proc
   const stop = new AbortController()
   const fetching = runGit(repo.cwd, ['fetch', 'origin'], { signal: stop.signal })
   fetching.catch(() => {})
-  await vi.waitFor(() => expect(readFileSync(started, 'utf8')).toMatch(/\d\n/), 10_000)
+  await expect.poll(() => existsSync(started) && readFileSync(started, 'utf8')).toMatch(/\d\n/)
   const ssh = Number(readFileSync(started, 'utf8'))
   stop.abort()
   await expect(fetching).rejects.toMatchObject({ reason: 'stopped' })
-  await vi.waitFor(() => expect(() => process.kill(ssh, 0)).toThrow('ESRCH'), 10_000)
+  const isThere = () => {
+    try {
+      return process.kill(ssh, 0)
+    } catch {
+      return false
+    }
+  }
+  await expect.poll(isThere).toBe(false)
 })
 
 test('a refused push shows the reason given by the hook or the remote', async () => {
