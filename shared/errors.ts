@@ -49,6 +49,8 @@ export type FailureReason =
   | 'wouldLose'
   /** The person first has to do something in a terminal, such as sign in. */
   | 'needsTerminal'
+  /** A forge no longer accepts the token of the person's account. */
+  | 'tokenRefused'
   /** Uncommitted changes or new files would be overwritten. With "many" the message doesn't list all of them. */
   | 'changedFiles'
   | 'manyChangedFiles'

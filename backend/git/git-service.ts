@@ -7,7 +7,7 @@ import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
-import { type GitLogin, isPushUnnamed, isRefused } from './remote-logins.ts'
+import { findRefusedToken, type GitLogin, isPushUnnamed, isRefused } from './remote-logins.ts'
 import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
@@ -108,7 +108,9 @@ export function createGitService(
       const logins = mayTry ? await findLogins(request.cwd) : []
       if (!logins.length || remoteStop.getStore()?.aborted) throw error
       const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
-      return await gitClient.run(name, withThem)
+      return await gitClient.run(name, withThem).catch((refusal: unknown) => {
+        throw findRefusedToken(refusal, logins) ?? refusal
+      })
     }
   }
   async function afterPush<T>(pushing: Promise<T>): Promise<T> {

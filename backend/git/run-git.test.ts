@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
+import { commitChanges } from './changes.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { fetchRepository } from './remotes.ts'
 import { runGit } from './run-git.ts'
@@ -50,6 +51,16 @@ test('an automatic fetch asks for no passphrase', async () => {
     await expect(fetching).rejects.toThrow('run ssh-add in a terminal')
     expect(existsSync(asked)).toBe(!unasked)
   }
+})
+
+test('the first commit without a name in the settings says what to set', async () => {
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'none'))
+  repo.git('config', '--remove-section', 'user')
+  repo.git('config', 'user.useConfigOnly', 'true')
+  repo.write('file', 'text')
+  const request = { cwd: repo.cwd, message: 'Second', noVerify: false, autoStageAll: true }
+  const said = { reason: 'needsTerminal', message: expect.stringContaining("Git doesn't know you yet") }
+  await expect(commitChanges(request)).rejects.toMatchObject(said)
 })
 
 test.runIf(process.platform !== 'win32')('a fetch that is stopped leaves no process behind', async () => {

@@ -35,6 +35,7 @@ export function findWayOut(
   const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
   if (reason === 'nothingLeft')
     return { label: 'Undo last commit', run: () => undoLast(project.id, worktreePath) }
+  if (reason === 'tokenRefused') return { label: 'Reconnect', run: () => store.openSettings('integrations') }
   if (reason === 'signingFailed')
     return {
       label: 'Unlock signing key',
