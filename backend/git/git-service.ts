@@ -12,6 +12,7 @@ import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
+import { describeChangedSince } from './changes.ts'
 import { describeLeftBehind } from './submodules.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
@@ -162,13 +163,14 @@ export function createGitService(
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
-        const behind = await gitClient.run('commitChanges', request)
+        const { behind, changed } = await gitClient.run('commitChanges', request)
         messages.settle(request.cwd, request.message)
-        if (behind.length) {
-          const message = describeLeftBehind(behind)
-          backend.storageNotices.push({ title: 'A submodule was left out of the commit', message })
+        const tellLeft = (what: string, message: string) => {
+          backend.storageNotices.push({ title: `${what} was left out of the commit`, message })
           backend.emit('storage-notices:added', null)
         }
+        if (behind.length) tellLeft('A submodule', describeLeftBehind(behind))
+        if (changed.length) tellLeft('A changing file', describeChangedSince(changed))
         return null
       },
       amend_last_git_commit: request => gitClient.run('amendCommit', request),

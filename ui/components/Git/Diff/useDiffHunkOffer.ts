@@ -1,4 +1,5 @@
 import type { GitHunk } from '@shared/contract/git.ts'
+import { fileNameOf } from '@shared/paths.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
@@ -13,6 +14,9 @@ export interface HunkChange {
 interface HunkOffer {
   label: string
   path: string
+  staged: boolean
+  /** Whether the file is staged as a whole, because it is new or deleted. */
+  isWhole: boolean
   top: number
   height: number
   change: () => HunkChange
@@ -26,7 +30,8 @@ export function useDiffHunkOffer(options: {
   sectionOf: () => ((fileKey: string) => GitChangeSectionId | null) | null
 }): {
   offer: ComputedRef<HunkOffer | null>
-  showAt: (row: number) => void
+  /** Offers the hunk at a row. One of a new or deleted file is offered only by key: its header has a button for the pointer. */
+  showAt: (row: number, isByKey?: boolean) => void
   hide: () => void
   /** Selects the nearest hunk, preferably an unstaged one. Returns false if there is none. */
   goNear: () => boolean
@@ -39,21 +44,21 @@ export function useDiffHunkOffer(options: {
     rows,
     (now, before) => {
       const at = shown.value ? now.findRow(before.rowAt(shown.value.firstRow)!) : -1
-      const found = find(at)
+      const found = find(at, shown.value?.isWhole)
       shown.value = found?.firstRow === at ? found : null
     },
     { flush: 'sync' },
   )
 
-  function find(row: number) {
+  function find(row: number, isByKey = false) {
     const hunk = sectionOf() && rows.value.findHunk(row)
     if (!hunk) return null
     const file = files().find(({ key }) => key === hunk.fileKey)?.file
     const section = sectionOf()!(hunk.fileKey)
     // New and deleted files can only be staged as a whole.
-    const isPartial = file && ['modified', 'renamed', 'copied'].includes(file.kind)
-    return isPartial && (section === 'staged' || section === 'unstaged')
-      ? { ...hunk, path: file.path, staged: section === 'staged' }
+    const isWhole = !!file && !['modified', 'renamed', 'copied'].includes(file.kind)
+    return file && (isByKey || !isWhole) && (section === 'staged' || section === 'unstaged')
+      ? { ...hunk, path: file.path, staged: section === 'staged', isWhole }
       : null
   }
   const toChange = ({ path, staged, read }: NonNullable<ReturnType<typeof find>>): HunkChange => ({
@@ -67,17 +72,20 @@ export function useDiffHunkOffer(options: {
       if (!hunk) return null
       const { offsets } = rows.value
       const top = offsets[hunk.firstRow]!
+      const { isWhole, path, staged } = hunk
       return {
-        label: hunk.staged ? 'Unstage change' : 'Stage change',
-        path: hunk.path,
+        label: `${staged ? 'Unstage' : 'Stage'} ${isWhole ? `all of ${fileNameOf(path)}` : 'change'}`,
+        path,
+        staged,
+        isWhole,
         top,
         height: offsets[hunk.lastRow + 1]! - top,
         change: () => toChange(hunk),
       }
     }),
-    showAt(row) {
+    showAt(row, isByKey) {
       const { firstRow, lastRow } = shown.value ?? { firstRow: 0, lastRow: -1 }
-      if (row < firstRow || row > lastRow) shown.value = find(row)
+      if (row < firstRow || row > lastRow) shown.value = find(row, isByKey)
     },
     hide: () => (shown.value = null),
     goNear() {
@@ -85,7 +93,9 @@ export function useDiffHunkOffer(options: {
       const top = landed ?? anchor.topIndex.value
       const starts = rows.value.findHunkStarts().flatMap(({ rowIndex }) => (rowIndex >= top ? rowIndex : []))
       const inSight = starts.filter((row, index) => index === 0 || row <= anchor.bottomIndex.value)
-      const candidates = [top, ...inSight].map(row => ({ row, hunk: find(row) })).filter(({ hunk }) => hunk)
+      const candidates = [top, ...inSight]
+        .map(row => ({ row, hunk: find(row, true) }))
+        .filter(({ hunk }) => hunk)
       const next = (landed === null && candidates.find(({ hunk }) => !hunk!.staged)) || candidates[0]
       if (!next) return false
       shown.value = next.hunk
