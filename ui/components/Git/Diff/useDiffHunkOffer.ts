@@ -30,8 +30,7 @@ export function useDiffHunkOffer(options: {
   sectionOf: () => ((fileKey: string) => GitChangeSectionId | null) | null
 }): {
   offer: ComputedRef<HunkOffer | null>
-  /** Offers the hunk at a row. One of a new or deleted file is offered only by key: its header has a button for the pointer. */
-  showAt: (row: number, isByKey?: boolean) => void
+  showAt: (row: number) => void
   hide: () => void
   /** Selects the nearest hunk, preferably an unstaged one. Returns false if there is none. */
   goNear: () => boolean
@@ -44,20 +43,20 @@ export function useDiffHunkOffer(options: {
     rows,
     (now, before) => {
       const at = shown.value ? now.findRow(before.rowAt(shown.value.firstRow)!) : -1
-      const found = find(at, shown.value?.isWhole)
+      const found = find(at)
       shown.value = found?.firstRow === at ? found : null
     },
     { flush: 'sync' },
   )
 
-  function find(row: number, isByKey = false) {
+  function find(row: number) {
     const hunk = sectionOf() && rows.value.findHunk(row)
     if (!hunk) return null
     const file = files().find(({ key }) => key === hunk.fileKey)?.file
     const section = sectionOf()!(hunk.fileKey)
     // New and deleted files can only be staged as a whole.
     const isWhole = !!file && !['modified', 'renamed', 'copied'].includes(file.kind)
-    return file && (isByKey || !isWhole) && (section === 'staged' || section === 'unstaged')
+    return file && (section === 'staged' || section === 'unstaged')
       ? { ...hunk, path: file.path, staged: section === 'staged', isWhole }
       : null
   }
@@ -83,9 +82,9 @@ export function useDiffHunkOffer(options: {
         change: () => toChange(hunk),
       }
     }),
-    showAt(row, isByKey) {
+    showAt(row) {
       const { firstRow, lastRow } = shown.value ?? { firstRow: 0, lastRow: -1 }
-      if (row < firstRow || row > lastRow) shown.value = find(row, isByKey)
+      if (row < firstRow || row > lastRow) shown.value = find(row)
     },
     hide: () => (shown.value = null),
     goNear() {
@@ -93,9 +92,7 @@ export function useDiffHunkOffer(options: {
       const top = landed ?? anchor.topIndex.value
       const starts = rows.value.findHunkStarts().flatMap(({ rowIndex }) => (rowIndex >= top ? rowIndex : []))
       const inSight = starts.filter((row, index) => index === 0 || row <= anchor.bottomIndex.value)
-      const candidates = [top, ...inSight]
-        .map(row => ({ row, hunk: find(row, true) }))
-        .filter(({ hunk }) => hunk)
+      const candidates = [top, ...inSight].map(row => ({ row, hunk: find(row) })).filter(({ hunk }) => hunk)
       const next = (landed === null && candidates.find(({ hunk }) => !hunk!.staged)) || candidates[0]
       if (!next) return false
       shown.value = next.hunk
