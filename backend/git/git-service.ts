@@ -1,4 +1,4 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
@@ -163,7 +163,10 @@ export function createGitService(
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
-        const { behind, changed } = await gitClient.run('commitChanges', request)
+        const { behind, changed } = await gitClient.run('commitChanges', request).catch((error: unknown) => {
+          if (reasonOf(error) === 'commitRefused') messages.keepRefused(request.cwd, request.message)
+          throw error
+        })
         messages.settle(request.cwd, request.message)
         const tellLeft = (what: string, message: string) => {
           backend.storageNotices.push({ title: `${what} was left out of the commit`, message })

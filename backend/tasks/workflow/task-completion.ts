@@ -8,7 +8,7 @@ import type {
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import { type Failure, type FailureReason, toErrorMessage, toFailure } from '@shared/errors.ts'
+import { type Failure, type FailureReason, KnownError, toErrorMessage, toFailure } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
@@ -19,6 +19,7 @@ import {
   statusOfRole,
 } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
+import { KEPT_MESSAGE } from '../../git/commit-message-drafts.ts'
 import {
   commitMessagePrompt,
   commitMessageTarget,
@@ -90,6 +91,8 @@ export class TaskCompletion {
     private readonly work: AgentWork,
     private readonly settingsOf: (task: Task) => EffectiveTaskSettings,
     private readonly appSettings: () => Partial<AppSettings>,
+    /** Puts a refused message into the commit pane of a folder. */
+    private readonly keepMessage: (cwd: string, message: string) => void = () => {},
   ) {}
 
   private actionOf(task: Task): PostCompletionAction {
@@ -466,7 +469,12 @@ export class TaskCompletion {
     const message = normalizeCommitMessage(readMessage(raw), this.trailerOf(task))
     // The agent may have needed minutes for the message, and the person may have gone on in these files.
     await requireNoShared()
-    const made = await gitClient.run('commitFiles', { cwd, paths, message })
+    const made = await gitClient.run('commitFiles', { cwd, paths, message }).catch((error: unknown) => {
+      const { message: said, reason, transcript } = toFailure(error)
+      if (reason !== 'commitRefused') throw error
+      this.keepMessage(cwd, message)
+      throw new KnownError(`${said}\n${KEPT_MESSAGE}`, reason, { transcript })
+    })
     this.forgetLeftovers(task, edit => edit.event(taskId, 'system', { kind: 'changesCommitted', ...made }))
     return this.records.get(taskId)
   }
