@@ -257,8 +257,8 @@ test('a message that a hook refuses is corrected, and the task completed with it
   // Like the usual checks, it lets git's own message for a merge pass.
   const check = `grep -qE '^(docs: |Merge branch )' "$1" || { seq 30; echo; echo "✖ type may not be empty"; exit 1; }`
   writeFileSync(hook, `#!/bin/sh\n${check}\n`, { mode: 0o755 })
-  const task = await add('Notes')
-  const taskId = task.id
+  const draft = { title: 'Notes', body: '', size: 'm', parentId: null, attachments: [], status: 'backlog' }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
   const { worktree } = await backend.invoke('create_task_env', { taskId })
   writeFileSync(join(worktree.path, 'notes'), 'work')
   git('commit', '--quiet', '--allow-empty', '--no-verify', '-m', 'Meanwhile')
