@@ -100,7 +100,7 @@ export type FailureReason =
 export interface Failure {
   message: string
   reason?: FailureReason
-  /** All that the failed program printed, if `message` is only the end of it. */
+  /** All that a program printed when it refused something. `message` may be only the end of it. */
   transcript?: string
 }
 export class KnownError extends Error implements Failure {

@@ -13,7 +13,7 @@ const GIT_ADDS = /^Not committing merge; use 'git commit' to complete the merge\
  * Reads why a hook, or another program that git started, refused something. Whatever the program, it reports its progress first
  * and the reason last. So the message is the end of the output: as many of its last paragraphs as fit whole.
  */
-export function readRefusal(output: string): Pick<Failure, 'message' | 'transcript'> {
+export function readRefusal(output: string): Required<Pick<Failure, 'message' | 'transcript'>> {
   const text = stripVTControlCharacters(output)
     .split('\n')
     // A line that is drawn again and again, such as a progress bar, ends up as its last state.
@@ -28,5 +28,5 @@ export function readRefusal(output: string): Pick<Failure, 'message' | 'transcri
   const missing = MIN_LINES - end.length
   if (missing > 0) end.unshift(...(paragraphs.at(-1)?.slice(-missing) ?? []))
   const message = end.join('\n')
-  return message === text ? { message } : { message, transcript: text.slice(-MAX_TRANSCRIPT) }
+  return { message, transcript: text.slice(-MAX_TRANSCRIPT) }
 }

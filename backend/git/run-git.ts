@@ -209,7 +209,7 @@ function explain(error: ExecFileException, output: string, cwd: string, command:
       "Git couldn't sign this. If your signing key has a passphrase, unlock it in a terminal, then try again.",
       'signingFailed',
       output,
-      readRefusal(output).transcript ?? output.trim(),
+      readRefusal(output).transcript,
     )
   if (REFUSED_PUSH.test(output)) return explainRefusedPush(output)
   if (command === 'commit') return explainCommit(output)

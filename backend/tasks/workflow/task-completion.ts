@@ -290,7 +290,7 @@ export class TaskCompletion {
   }
   private noteRefusal(taskId: string, error: unknown): void {
     const failure = toFailure(error)
-    if (failure.reason === 'commitRefused' || failure.transcript) this.refusals.set(taskId, failure)
+    if (failure.transcript) this.refusals.set(taskId, failure)
   }
   /** Does the work that needs a remote. The person doesn't have to wait for it. */
   private deliver(task: Task, made: PostCompletionResult, delivery: Delivery): Promise<void> {

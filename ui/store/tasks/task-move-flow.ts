@@ -256,8 +256,8 @@ export function createTaskMoveFlow(
       )
     const completed = await complete()
     if (choice !== 'run' || completed.workflow.completion?.state !== 'failed') return completed
-    const { lastRefusal } = await commands.previewTaskCompletion(taskId)
-    if (lastRefusal?.reason !== 'commitRefused') return completed
+    const { lastRefusal, message } = await commands.previewTaskCompletion(taskId)
+    if (!lastRefusal || message === null) return completed
     // A hook has refused the commit. The question is shown again, with the reason beside the message.
     const next = await confirmTaskCompletion(taskId, 'retry')
     if (!next) return completed
