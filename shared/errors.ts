@@ -49,11 +49,17 @@ export type FailureReason =
   | 'wouldLose'
   /** The person first has to do something in a terminal, such as sign in. */
   | 'needsTerminal'
+  /** A forge no longer accepts the token of the person's account. */
+  | 'tokenRefused'
   /** Uncommitted changes or new files would be overwritten. With "many" the message doesn't list all of them. */
   | 'changedFiles'
   | 'manyChangedFiles'
   | 'newFiles'
   | 'manyNewFiles'
+  /** A hook refused a commit or merge, perhaps for its message. */
+  | 'commitRefused'
+  /** The key for signing commits may be locked, and could ask for its passphrase only in a terminal. */
+  | 'signingFailed'
   /** Git stopped at conflicts, and continues once they are resolved. */
   | 'conflicts'
   /** There are unresolved conflicts from before. */
@@ -94,7 +100,7 @@ export type FailureReason =
 export interface Failure {
   message: string
   reason?: FailureReason
-  /** All that the failed program printed, if `message` is only the end of it. */
+  /** All that a program printed when it refused something. `message` may be only the end of it. */
   transcript?: string
 }
 export class KnownError extends Error implements Failure {
@@ -124,8 +130,10 @@ export function toFailedReply(error: unknown, told = toErrorMessage(error)): Fai
   const { message: _, ...failure } = toFailure(error)
   return { error: told, ...failure }
 }
-export const fromFailedReply = ({ error, reason, transcript }: FailedReply): KnownError =>
-  new KnownError(error, reason, { transcript })
+export const toKnownError = ({ message, reason, transcript }: Failure): KnownError =>
+  new KnownError(message, reason, { transcript })
+export const fromFailedReply = ({ error, ...failure }: FailedReply): KnownError =>
+  toKnownError({ message: error, ...failure })
 
 /** The error of a git command if git's process, or the whole backend, ended before it answered. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."

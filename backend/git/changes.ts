@@ -1,6 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { nameFew } from '@shared/count-text.ts'
 import { requireStill } from './current-branch.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -50,16 +51,25 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
-/** Refuses a change of lines that the diff didn't show, because an agent or a hook has written them since. */
-export async function requireShown(
+/** Finds files whose diff didn't show their present lines, because an agent, a hook or a server has written them since. */
+async function findChangedSince(
   root: string,
   changes: readonly Pick<StatusEntry, 'path'>[],
   shown: Which['shown'],
-): Promise<void> {
+): Promise<string[]> {
+  const changed: string[] = []
   for (const { path } of changes)
-    if (shown?.[path] !== undefined && !(await isStillAs(join(root, path), shown[path])))
-      throw new GitError(`${path} has changed since it was shown. Look at it again.`, 'unfinished')
+    if (shown?.[path] !== undefined && !(await isStillAs(join(root, path), shown[path]))) changed.push(path)
+  return changed
 }
+export const describeChangedSince = (paths: readonly string[]): string =>
+  `${nameFew(paths)} ${paths.length > 1 ? 'have' : 'has'} changed since ${paths.length > 1 ? 'they were' : 'it was'} shown.`
+function requireNone(changed: readonly string[]): void {
+  if (changed.length) throw new GitError(`${describeChangedSince(changed)} Look again.`, 'unfinished')
+}
+/** Refuses a change as a whole if it would take lines that the diff didn't show. */
+export const requireShown = async (...asked: Parameters<typeof findChangedSince>): Promise<void> =>
+  requireNone(await findChangedSince(...asked))
 
 const STAGED_SINCE = 'Some files were staged meanwhile. Look again before you commit.'
 interface SeenChanges extends SomeChanges {
@@ -83,8 +93,16 @@ async function requireStagedSeen(
   )
 }
 
-/** Stages changes. "Stage all" leaves out submodules that are only outdated, and returns these. */
-async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<string[]> {
+/** Paths that a command has left out. */
+interface LeftOut {
+  /** Files that were changed since they were shown, such as a log. They don't hold up the others. */
+  changed: string[]
+  /** Submodules that are only outdated. */
+  behind: string[]
+  /** Whether other files weren't left out. */
+  isPart: boolean
+}
+async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<LeftOut> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
     ({ unstagedKind, isRepository }) =>
@@ -94,10 +112,10 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
   for (const { path, isRepository, unstagedKind } of which.place === null ? changes : [])
     if (isRepository && unstagedKind === 'modified' && (await isLeftBehind(root, path))) behind.push(path)
   const meant = changes.filter(({ path }) => !behind.includes(path))
-  await requireShown(root, meant, which.shown)
-  const paths = meant.map(({ path }) => path)
+  const changed = await findChangedSince(root, meant, which.shown)
+  const paths = meant.flatMap(({ path }) => (changed.includes(path) ? [] : path))
   if (paths.length) await runGit(root, ['add', '--all', ...LISTED], listPaths(paths))
-  return behind
+  return { behind, changed, isPart: paths.length > 0 }
 }
 export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
@@ -107,13 +125,14 @@ export async function unstage({ root }: Pick<Repository, 'root'>, which: Which):
 }
 
 /** Restores changed files to their staged or committed text, and deletes new files. */
-async function discard({ root }: Repository, which: Which): Promise<void> {
+async function discard({ root }: Repository, which: Which): Promise<Omit<LeftOut, 'behind'>> {
   const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
   // A nested repository may hold commits that exist nowhere else, so it is never deleted.
-  const changes = found.filter(({ isRepository }) => !isRepository)
-  if (which.place !== null && found.length && !changes.length)
+  const discardable = found.filter(({ isRepository }) => !isRepository)
+  if (which.place !== null && found.length && !discardable.length)
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
-  await requireShown(root, changes, which.shown)
+  const changed = await findChangedSince(root, discardable, which.shown)
+  const changes = discardable.filter(({ path }) => !changed.includes(path))
   // A file whose move isn't staged is a new file, and its former path is a deleted one.
   const isNew = ({ unstagedKind }: StatusEntry) => ['untracked', 'renamed', 'copied'].includes(unstagedKind!)
   const added = new Set(changes.filter(isNew).map(({ path }) => path))
@@ -124,29 +143,35 @@ async function discard({ root }: Repository, which: Which): Promise<void> {
     }),
   )
   if (known.size) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths([...known]))
-  if (!added.size) return
+  const left = { changed, isPart: changes.length > 0 }
+  if (!added.size) return left
   // Git is asked again, because it may have replaced a folder of new files by a link. Their paths would lead out of the folder.
-  const left = (await findChanges(root, which)).flatMap(({ path }) => (added.has(path) ? path : []))
-  for (const path of left) await rm(join(root, path), { force: true })
+  const paths = (await findChanges(root, which)).flatMap(({ path }) => (added.has(path) ? path : []))
+  for (const path of paths) await rm(join(root, path), { force: true })
   // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
-  await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: left.join('\0') })
+  await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: paths.join('\0') })
+  return left
 }
 
-type Change = (repository: Repository, which: Which) => Promise<unknown>
+type Change = (repository: Repository, which: Which) => Promise<Partial<LeftOut> | void>
+/** Makes a change, and names the files that it had to leave out, if any. */
+async function makeChange(change: Change, cwd: string, which: Which): Promise<GitWorktreeSnapshot> {
+  const repository = await requireRepository(cwd)
+  const left = await change(repository, which)
+  const changed = left?.changed ?? []
+  if (left?.isPart && changed.length)
+    throw new GitError(`${describeChangedSince(changed)} All other files are done.`, 'unfinished')
+  requireNone(changed)
+  return await readAgain(repository.root)
+}
 const changeOne =
   (change: Change) =>
-  async ({ cwd, path: place, only, shown }: OnePath): Promise<GitWorktreeSnapshot> => {
-    const repository = await requireRepository(cwd)
-    await change(repository, { place, only, shown })
-    return await readAgain(repository.root)
-  }
+  ({ cwd, path: place, only, shown }: OnePath) =>
+    makeChange(change, cwd, { place, only, shown })
 const changeAll =
   (change: Change) =>
-  async ({ cwd, only, shown }: SomeChanges): Promise<GitWorktreeSnapshot> => {
-    const repository = await requireRepository(cwd)
-    await change(repository, { place: null, only, shown })
-    return await readAgain(repository.root)
-  }
+  ({ cwd, only, shown }: SomeChanges) =>
+    makeChange(change, cwd, { place: null, only, shown })
 export const stagePath = changeOne(stage)
 export const unstagePath = changeOne(unstage)
 export const discardPath = changeOne(discard)
@@ -185,8 +210,8 @@ export interface CommitChanges extends SeenChanges {
   autoStageAll: boolean
   branch?: string | null
 }
-/** Commits changes. Returns the submodules that were left out, because they are only outdated. */
-export async function commitChanges(request: CommitChanges): Promise<string[]> {
+/** Commits changes. Returns what was left out. */
+export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOut, 'isPart'>> {
   const { cwd, message, noVerify, autoStageAll, branch, only, shown, staged } = request
   const { root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was committed')
@@ -200,8 +225,12 @@ export async function commitChanges(request: CommitChanges): Promise<string[]> {
   if (only && isPart) throw new GitError(STAGED_SINCE)
   await requireStagedSeen(root, entries, { only, shown, staged })
   const stagesAll = autoStageAll && !hasStaged
-  const behind = stagesAll ? await stage({ root }, { place: null, only, shown }) : []
-  if (behind.length && behind.length === entries.length) throw new GitError(describeLeftBehind(behind))
+  const left = stagesAll ? await stage({ root }, { place: null, only, shown }) : { behind: [], changed: [] }
+  const { behind, changed } = left
+  if (behind.length + changed.length === entries.length) {
+    requireNone(changed)
+    if (behind.length) throw new GitError(describeLeftBehind(behind))
+  }
   try {
     await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {
@@ -209,7 +238,7 @@ export async function commitChanges(request: CommitChanges): Promise<string[]> {
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
     throw error
   }
-  return behind
+  return { behind, changed }
 }
 
 interface LastCommit extends InFolder {

@@ -21,7 +21,7 @@ test('all pages share a draft, which is cleared by its commit even when the page
   // Older versions kept separate drafts for each page (window, phone). They are joined here.
   documents.put('ui', 'workspace', { gitCommitMessageDrafts: { shop: 'Round' } })
   documents.put('ui', 'workspace:phone', { gitCommitMessageDrafts: { shop: 'Old', blog: 'Round prices' } })
-  const { handlers, settle } = createCommitMessageDrafts(backend)
+  const { handlers, keepRefused, settle } = createCommitMessageDrafts(backend)
   const { list_git_commit_message_drafts: list, update_git_commit_message_draft: update } = handlers
 
   expect(update({ key: 'shop', text: 'Round prices', over: 'Round' })).toBeNull()
@@ -31,4 +31,7 @@ test('all pages share a draft, which is cleared by its commit even when the page
   expect(list()).toEqual({ blog: 'Round prices', 'shop:/tree': 'Round prices' })
   settle('/tree', 'Round prices')
   expect(list()).toEqual({ blog: 'Round prices' })
+
+  for (const cwd of ['/shop', '/blog']) keepRefused(cwd, "An agent's, refused")
+  expect(list()).toMatchObject({ blog: 'Round prices', shop: "An agent's, refused" })
 })

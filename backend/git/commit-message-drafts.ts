@@ -1,6 +1,10 @@
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { findRepositoryFolder } from './branch-of-folder.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
+
+/** Tells where `keepRefused` has put a message. */
+export const KEPT_MESSAGE = 'The changes and the message wait in the commit pane, where you can correct them.'
 
 /**
  * Drafts of commit messages, shared by all windows and phones, so that a message begun on the phone can be finished at the desk.
@@ -25,6 +29,17 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
       )
       for (const [key, text] of Object.entries(list()))
         if (keys.includes(key) && text.trim() === message.trim()) update({ key, text: '', over: text })
+    },
+    /**
+     * Puts a message that a hook has refused into the empty field of the commit pane, where the person can correct it. An
+     * automation or an agent may have written it.
+     */
+    keepRefused: (cwd: string, message: string): void => {
+      const repository = findRepositoryFolder(cwd)
+      for (const { id, path } of listProjects(backend.database.documents))
+        if (path === cwd) update({ key: id, text: message, over: '' })
+        else if (findRepositoryFolder(path) === repository)
+          update({ key: `${id}:${cwd}`, text: message, over: '' })
     },
   }
 }

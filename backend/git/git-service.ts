@@ -1,4 +1,4 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
@@ -7,11 +7,12 @@ import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
-import { type GitLogin, isPushUnnamed, isRefused } from './remote-logins.ts'
+import { findRefusedToken, type GitLogin, isPushUnnamed, isRefused } from './remote-logins.ts'
 import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
+import { describeChangedSince } from './changes.ts'
 import { describeLeftBehind } from './submodules.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
@@ -108,7 +109,9 @@ export function createGitService(
       const logins = mayTry ? await findLogins(request.cwd) : []
       if (!logins.length || remoteStop.getStore()?.aborted) throw error
       const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
-      return await gitClient.run(name, withThem)
+      return await gitClient.run(name, withThem).catch((refusal: unknown) => {
+        throw findRefusedToken(refusal, logins) ?? refusal
+      })
     }
   }
   async function afterPush<T>(pushing: Promise<T>): Promise<T> {
@@ -160,13 +163,17 @@ export function createGitService(
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
-        const behind = await gitClient.run('commitChanges', request)
+        const { behind, changed } = await gitClient.run('commitChanges', request).catch((error: unknown) => {
+          if (reasonOf(error) === 'commitRefused') messages.keepRefused(request.cwd, request.message)
+          throw error
+        })
         messages.settle(request.cwd, request.message)
-        if (behind.length) {
-          const message = describeLeftBehind(behind)
-          backend.storageNotices.push({ title: 'A submodule was left out of the commit', message })
+        const tellLeft = (what: string, message: string) => {
+          backend.storageNotices.push({ title: `${what} was left out of the commit`, message })
           backend.emit('storage-notices:added', null)
         }
+        if (behind.length) tellLeft('A submodule', describeLeftBehind(behind))
+        if (changed.length) tellLeft('A changing file', describeChangedSince(changed))
         return null
       },
       amend_last_git_commit: request => gitClient.run('amendCommit', request),

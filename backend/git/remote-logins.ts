@@ -1,3 +1,4 @@
+import { KnownError, toErrorMessage } from '@shared/errors.ts'
 import { NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { remoteStop } from './remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
@@ -59,6 +60,21 @@ export const isRefused = (error: Partial<GitError>): boolean =>
 export const isPushUnnamed = (error: Partial<GitError>): boolean =>
   error.reason !== 'noPushRight' && SIGNED_OUT.test(textOf(error)) && !/\b403\b/.test(textOf(error))
 
+/**
+ * Explains the remote's refusal of an account's token, which has probably expired. Null if the error has another cause, such as a
+ * missing right to the repository.
+ */
+export function findRefusedToken(error: unknown, logins: readonly GitLogin[]): KnownError | null {
+  const [, address] = /Authentication failed for '([^'\n]+)'/.exec(toErrorMessage(error)) ?? []
+  const login = address && logins.find(({ origin }) => new URL(address).host === new URL(origin).host)
+  if (!login) return null
+  const { host } = new URL(login.origin)
+  return new KnownError(
+    `${host} no longer accepts the token of your account. Reconnect it, then try again.`,
+    'tokenRefused',
+  )
+}
+
 /** Fetches or pushes with the person's own login. If the remote refuses it, tries again with the account's token. */
 export async function runAtForge(
   cwd: string,
@@ -72,6 +88,10 @@ export async function runAtForge(
   } catch (error) {
     const mayTry = (args[0] === 'push' ? isPushUnnamed : isRefused)(error as GitError)
     if (!login || remoteStop.getStore()?.aborted || !mayTry) throw error
-    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env }))
+    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env })).catch(
+      (refusal: unknown) => {
+        throw findRefusedToken(refusal, [login]) ?? refusal
+      },
+    )
   }
 }

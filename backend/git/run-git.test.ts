@@ -1,9 +1,10 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
+import { commitChanges } from './changes.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { fetchRepository } from './remotes.ts'
 import { runGit } from './run-git.ts'
@@ -50,6 +51,40 @@ test('an automatic fetch asks for no passphrase', async () => {
     await expect(fetching).rejects.toThrow('run ssh-add in a terminal')
     expect(existsSync(asked)).toBe(!unasked)
   }
+})
+
+test('the first commit without a name in the settings says what to set', async () => {
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'none'))
+  repo.git('config', '--remove-section', 'user')
+  repo.git('config', 'user.useConfigOnly', 'true')
+  repo.write('file', 'text')
+  const request = { cwd: repo.cwd, message: 'Second', noVerify: false, autoStageAll: true }
+  const said = { reason: 'needsTerminal', message: expect.stringContaining("Git doesn't know you yet") }
+  await expect(commitChanges(request)).rejects.toMatchObject(said)
+})
+
+test.runIf(process.platform !== 'win32')('a fetch that is stopped leaves no process behind', async () => {
+  const started = join(repo.folder, 'ssh.pid')
+  writeFileSync(join(repo.folder, 'ssh'), `#!/bin/sh\necho $$ > "${started}"\nexec sleep 600\n`, {
+    mode: 0o755,
+  })
+  repo.git('config', 'core.sshCommand', quoteWord(join(repo.folder, 'ssh')))
+  repo.git('remote', 'add', 'origin', 'git@forge.test:acme/app.git')
+  const stop = new AbortController()
+  const fetching = runGit(repo.cwd, ['fetch', 'origin'], { signal: stop.signal })
+  fetching.catch(() => {})
+  await expect.poll(() => existsSync(started) && readFileSync(started, 'utf8')).toMatch(/\d\n/)
+  const ssh = Number(readFileSync(started, 'utf8'))
+  stop.abort()
+  await expect(fetching).rejects.toMatchObject({ reason: 'stopped' })
+  const isThere = () => {
+    try {
+      return process.kill(ssh, 0)
+    } catch {
+      return false
+    }
+  }
+  await expect.poll(isThere).toBe(false)
 })
 
 test('a refused push shows the reason given by the hook or the remote', async () => {

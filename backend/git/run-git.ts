@@ -58,6 +58,8 @@ export interface GitOptions {
  * removed.
  */
 const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', 'GIT_COMMON_DIR']
+/** Names the terminal in which Orvo was started. GnuPG would ask for a passphrase there, where nobody looks. */
+const STARTED_IN = 'GPG_TTY'
 
 function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
@@ -69,7 +71,7 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
     LANGUAGE: '',
     ...extra,
   }
-  for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
+  for (const name of [...ELSEWHERE, STARTED_IN]) if (!(name in extra)) delete env[name]
   return env
 }
 
@@ -106,9 +108,10 @@ const OWN_SETTINGS = [
 /** Git's exit code for an option that it doesn't know. */
 const WRONG_USAGE = 129
 
-function refusedError(output: string, otherwise: string, said = output): GitError {
+/** The error of a hook's refusal. If the hook printed nothing, the message is `otherwise`. */
+function refusedError(output: string, otherwise: string, said = output, reason?: FailureReason): GitError {
   const { message, transcript } = readRefusal(said)
-  return new GitError(message || otherwise, undefined, output, transcript)
+  return new GitError(message || otherwise, reason, output, transcript)
 }
 function explainCommit(output: string): GitError {
   if (/^no changes added to commit/m.test(output))
@@ -119,7 +122,7 @@ function explainCommit(output: string): GitError {
       'nothingLeft',
       output,
     )
-  return refusedError(output, 'A hook refused the commit and gave no reason.')
+  return refusedError(output, 'A hook refused the commit and gave no reason.', output, 'commitRefused')
 }
 
 const REFUSED_PUSH = /^error: failed to push some refs/m
@@ -201,10 +204,17 @@ function explain(error: ExecFileException, output: string, cwd: string, command:
     )
   if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
     return new GitError('Resolve the conflicts first.', 'unresolved', output)
+  if (/^error: gpg failed to sign|supplied to decrypt private key/m.test(output))
+    return new GitError(
+      "Git couldn't sign this. If your signing key has a passphrase, unlock it in a terminal, then try again.",
+      'signingFailed',
+      output,
+      readRefusal(output).transcript,
+    )
   if (REFUSED_PUSH.test(output)) return explainRefusedPush(output)
   if (command === 'commit') return explainCommit(output)
   if (/^Not committing merge;/m.test(output))
-    return refusedError(output, 'A hook refused the merge and gave no reason.')
+    return refusedError(output, 'A hook refused the merge and gave no reason.', output, 'commitRefused')
   const modules = /not be found on any remote:\n((?: {2}.+\n)+)/.exec(output)?.[1]?.trim()
   if (modules)
     return new GitError(
@@ -262,8 +272,11 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
-/** Commands that run the person's hooks. A hook may run tests for minutes, or never end. */
-const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch)$/
+/**
+ * Commands that run the person's hooks, or the program that signs. A hook may run tests for minutes, or never end. Without a
+ * terminal of their own, these programs would ask for passphrases in the one from which Orvo was started.
+ */
+const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch|tag)$/
 /**
  * Commands that also run in the background, without a person's request. They are kept from running hooks, which may have come
  * with the repository.
@@ -283,10 +296,10 @@ const isChangingFiles = (cwd: string, args: readonly string[]) =>
 
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
 /**
- * Works like `execFile`, except for commands that change files: a stop or a timeout ends only their hooks, and git then cleans up
- * after itself.
+ * Works like `execFile`, but also ends the programs that git has started, such as ssh or a hook. Of commands that change files, a
+ * stop or a timeout ends only the hooks, and git then cleans up after itself.
  */
-function execWithHooks(
+function execWithOthers(
   cwd: string,
   args: readonly string[],
   {
@@ -341,7 +354,7 @@ async function startGit(
   if (!isKnownToBeThere) await requireGit()
   const command = args[args[0] === '-c' ? 2 : 0] ?? ''
   const isRemote = WAITS_FOR_REMOTE.test(command)
-  const runsHooks = RUNS_HOOKS.test(command)
+  const runsHooks = RUNS_HOOKS.test(command) || args.includes('-S')
   const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   const run = () =>
@@ -361,16 +374,17 @@ async function startGit(
           reject(explain(fault, output, cwd, command))
         }
       }
-      const child = runsHooks
-        ? execWithHooks(cwd, all, options, ended)
-        : execFile(
-            'git',
-            all,
-            { ...options, maxBuffer: maxOutput, encoding: 'buffer', windowsHide: true },
-            ended,
-          )
+      const child =
+        runsHooks || isRemote
+          ? execWithOthers(cwd, all, options, ended)
+          : execFile(
+              'git',
+              all,
+              { ...options, maxBuffer: maxOutput, encoding: 'buffer', windowsHide: true },
+              ended,
+            )
       if (isRemote) {
-        const end = () => (runsHooks ? signalTree(child, 'SIGTERM') : child.kill())
+        const end = () => signalTree(child, 'SIGTERM')
         waiting.add(end)
         child.once('exit', () => waiting.delete(end))
       }

@@ -147,13 +147,21 @@ test("changes that the person hasn't seen are neither staged, committed nor disc
   const commit = { cwd, message: 'Seen', noVerify: false, autoStageAll: true, shown }
   for (const change of [
     () => gitChanges.stagePath({ cwd, path: 'file', shown }),
-    () => gitChanges.stageAll({ cwd, shown }),
-    () => gitChanges.commitChanges(commit),
     () => gitChanges.discardPath({ cwd, path: 'file', shown }),
-    () => gitChanges.discardAll({ cwd, shown }),
+    () => gitChanges.stageAll({ cwd, shown }),
   ])
     await expect(change()).rejects.toThrow('file has changed since it was shown')
-  expect(status()).toEqual([' M file', '?? new'])
+  // The changed file doesn't hold up the other one.
+  expect(status()).toEqual([' M file', 'A  new'])
+  repo.git('reset', '--quiet')
+  expect(await gitChanges.commitChanges(commit)).toMatchObject({ changed: ['file'] })
+  expect(status()).toEqual([' M file'])
+  repo.write('new', 'again\n')
+  await expect(gitChanges.discardAll({ cwd, shown: { file: shown.file! } })).rejects.toThrow(
+    'All other files',
+  )
+  expect(status()).toEqual([' M file'])
+  await expect(gitChanges.commitChanges(commit)).rejects.toThrow('file has changed since it was shown')
   repo.git('add', 'file')
   const staged = gitChanges.commitChanges({ ...commit, autoStageAll: false })
   await expect(staged).rejects.toThrow('file has changed since it was shown')

@@ -36,7 +36,7 @@ test('"Commit all" leaves out a submodule that is only outdated after a pull', a
   repo.git('switch', '-q', 'main')
   repo.git('merge', '-q', 'theirs')
   repo.write('mine', 'x')
-  expect(await commit()).toEqual(['lib'])
+  expect(await commit()).toMatchObject({ behind: ['lib'] })
   expect([committed(), repo.git('status', '--porcelain')]).toEqual([newer, ' M lib\n'])
   await expect(commit()).rejects.toThrow('git submodule update')
   await stagePath({ cwd: repo.cwd, path: 'lib' })
@@ -61,7 +61,7 @@ test("a push checks the submodules' commits if the person's settings say so", as
     '-m',
     'own',
   )
-  expect(await commit()).toEqual([])
+  expect(await commit()).toMatchObject({ behind: [] })
   repo.git('config', 'push.recurseSubmodules', 'check')
   await expect(push(repo.cwd)).rejects.toThrow('new commits of lib')
   repo.git('config', '--unset', 'push.recurseSubmodules')

@@ -65,6 +65,10 @@ export interface FinishedWork {
   conflict: Failure | null
   /** Why the merge would bring only a part of the work, or more than it. */
   missing: Failure | null
+  /** Whether there are uncommitted changes, which are committed first. */
+  isUncommitted: boolean
+  /** Whether a merge gets a commit of its own, because the target branch has other commits. */
+  needsMerge: boolean
 }
 interface FolderChanges {
   own: string[]
@@ -154,7 +158,9 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const current = await currentBranch(projectCwd)
   if (!worktreePath) {
     const { own, others } = await findFolderChanges(repository.root, paths)
-    const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
+    const isUncommitted = own.length > 0
+    const made = { commits: 0, isUncommitted, needsMerge: false }
+    const found = { ...made, files: own.length, paths: own.slice(0, MAX_PATHS) }
     const blockedBy = others[0] ?? null
     return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null, missing: null }
   }
@@ -190,6 +196,8 @@ async function readWorktreeWork(
     files: files.length,
     commits: isBrought ? 0 : total,
     paths: files.slice(0, MAX_PATHS),
+    isUncommitted: state !== head,
+    needsMerge: (await runGit(projectCwd, ['rev-list', '--max-count=1', target, `^${head}`])) !== '',
     targetBranch,
     missing:
       (await findMissingWork(worktreePath, target)) ??

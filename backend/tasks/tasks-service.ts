@@ -4,6 +4,7 @@ import { planText } from '@shared/tasks/plan-text.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
+import { createCommitMessageDrafts } from '../git/commit-message-drafts.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { editPlan } from './edit-plan.ts'
@@ -68,7 +69,14 @@ export function createTasksService(
   const released = new ReleasedTasks(records, work, places, engine)
   const slicePlans = new SlicePlans(records)
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
-  const completion = new TaskCompletion(records, places, work, settingsOf, settings)
+  const completion = new TaskCompletion(
+    records,
+    places,
+    work,
+    settingsOf,
+    settings,
+    createCommitMessageDrafts(backend).keepRefused,
+  )
   const isDone = (task: Task) => isDoneStatus(TASK_STATUSES, task.status)
   /** Tells if the person has completed a task themselves. Otherwise, its threads still count as unread. */
   function wasEndedByPerson({ id }: Task): boolean {

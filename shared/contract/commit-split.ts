@@ -18,8 +18,8 @@ export interface GitCommitSplitPlan {
   commits: GitCommitSplitCommit[]
   /** Increases with every change of the commits. */
   revision?: number
-  /** Set after an attempt to create the commits. */
-  applied?: { createdShas: string[]; error: string | null }
+  /** Set after an attempt to create the commits. `transcript` is what a hook printed when it refused one. */
+  applied?: { createdShas: string[]; error: string | null; transcript?: string }
   /** Why the agent ended without a plan. */
   failure?: { message: string; deniedToolCalls?: number }
   /** The agent's present activity. */

@@ -1,6 +1,6 @@
 import type { AutomationChain } from '../automations/chain.ts'
 import type { AgentSelection } from '../ai-modes.ts'
-import type { FailureReason } from '../errors.ts'
+import type { Failure, FailureReason } from '../errors.ts'
 import type { TaskStepMode, TaskWorkflowPhase } from '../task-sizes.ts'
 
 export type TaskWorkflowStep = TaskWorkflowPhase
@@ -87,6 +87,8 @@ export interface TaskOverrides {
   noEnvPostCompletionAction?: NoEnvPostCompletionAction
   autoCompleteOnApproval?: boolean
   autoCreateEnv?: boolean
+  /** Message for the commit or merge that completing the task makes. */
+  commitMessage?: string
 }
 
 export interface TaskCompletionState {
@@ -303,6 +305,10 @@ export interface TaskCompletionPreview {
   pullRequestDraft: boolean
   branchCheckout: 'stayOnNewBranch' | 'returnToCurrentBranch' | null
   warnings: string[]
+  /** The message of the commit or merge that is made. Null if there will be none. */
+  message: string | null
+  /** Why the last try failed, if a hook refused its commit, merge or push. */
+  lastRefusal?: Failure
   /** Why the task can't be completed. */
   refusal: string | null
   refusalReason?: FailureReason

@@ -144,4 +144,10 @@ test('a local branch becomes a pull request', async () => {
   // Git itself has no login here, so the account's token is used for the push.
   const { pullRequest } = await backend.invoke('create_pull_request', { cwd: of.cwd, draft })
   expect(pullRequest.summary).toMatchObject({ number: 2, draft: true, headRef: 'mine' })
+
+  sample.write('app', 'fifty.txt', 'fifty\n')
+  sample.commit('app', 'Fifty')
+  forge.tokens.clear()
+  const pushing = backend.invoke('push_git_repository', { cwd: of.cwd, limit: 1 })
+  await expect(pushing).rejects.toThrow('no longer accepts the token of your account')
 })

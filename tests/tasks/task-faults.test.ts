@@ -245,6 +245,43 @@ test('completing a task merges its work and deletes nothing that is only in its 
   ])
 })
 
+test('a message that a hook refuses is corrected, and the task completed with it', async () => {
+  await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
+  const git = (...args: string[]) =>
+    execFileSync('git', args, {
+      cwd: join(folder, 'shop'),
+      encoding: 'utf8',
+      env: { ...process.env, HOME: folder },
+    })
+  const hook = join(folder, 'shop/.git/hooks/commit-msg')
+  // Like the usual checks, it lets git's own message for a merge pass.
+  const check = `grep -qE '^(docs: |Merge branch )' "$1" || { seq 30; echo; echo "✖ type may not be empty"; exit 1; }`
+  writeFileSync(hook, `#!/bin/sh\n${check}\n`, { mode: 0o755 })
+  const draft = { title: 'Notes', body: '', size: 'm', parentId: null, attachments: [], status: 'backlog' }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const { worktree } = await backend.invoke('create_task_env', { taskId })
+  writeFileSync(join(worktree.path, 'notes'), 'work')
+  git('commit', '--quiet', '--allow-empty', '--no-verify', '-m', 'Meanwhile')
+
+  const refused = await backend.invoke('complete_task', { taskId })
+  expect(refused.workflow.completion).toMatchObject({
+    state: 'failed',
+    message: expect.stringContaining('✖ type may not be empty'),
+  })
+  const { lastRefusal, message } = await backend.invoke('preview_task_completion', { taskId })
+  expect([message, lastRefusal?.transcript]).toEqual([
+    expect.stringMatching(/^Merge task#\d+: Notes/),
+    expect.stringMatching(/^1\n2\n/),
+  ])
+  await backend.invoke('update_task_overrides', { taskId, patch: { commitMessage: 'docs: add notes' } })
+  const { overrides, workflow } = await backend.invoke('retry_task_post_completion', { taskId })
+  expect([workflow.completion, overrides?.commitMessage]).toEqual([null, undefined])
+  expect(git('log', '--format=%s').split('\n').slice(0, 2)).toEqual([
+    expect.stringMatching(/^Merge branch /),
+    'docs: add notes',
+  ])
+})
+
 test("a remote that never responds doesn't block a task, and its work isn't lost", async () => {
   const own = { autoCreateEnv: false, noEnvOverrides: true, noEnvPostCompletionAction: 'commitToBranch' }
   await set({ reviewPlans: false, noEnvBranchPush: 'push', ...own })

@@ -2,7 +2,10 @@ import { wholeFailure } from '@shared/errors.ts'
 import { type Toast as KitToast, useToast } from '@nuxt/ui/composables'
 import type { App, Ref } from 'vue'
 
-export type Toast = KitToast
+export interface Toast extends KitToast {
+  /** All that a failed program printed, if the description is only the end of it. The toast's details show it. */
+  transcript?: string
+}
 type NewToast = Omit<Partial<Toast>, 'id'> & { id?: string | number }
 
 const MAX_SHOWN = 5

@@ -1,8 +1,12 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
-import { KnownError, reasonOf } from '@shared/errors.ts'
+import { KnownError, reasonOf, toFailure } from '@shared/errors.ts'
 import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
+import { KEPT_MESSAGE } from '../../git/commit-message-drafts.ts'
 import { remoteStop } from '../../git/remote-stops.ts'
 import { filledProse, folderOf, type NodeResult, StepStopped, type StepsOf } from '../run-context.ts'
+
+/** Longest output of a hook that is stored with a run, in characters. */
+const MAX_TRANSCRIPT = 20_000
 
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
@@ -36,7 +40,10 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
     await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll: false })
   } catch (error) {
     if (stagesAll && !before?.staged.length) await invoke('unstage_all_git_changes', { cwd }).catch(() => {})
-    throw error
+    const { message: said, reason, transcript } = toFailure(error)
+    if (reason !== 'commitRefused') throw error
+    const whole = transcript ? `\n\nAll that was printed:\n${transcript.slice(-MAX_TRANSCRIPT)}` : ''
+    throw new Error(`${said}\n${KEPT_MESSAGE}${whole}`, { cause: error })
   }
 }
 

@@ -1,7 +1,8 @@
 import { unwatchFile, watchFile } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
+import type { GitCommitSplitChunk, GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
+import { toFailure } from '@shared/errors.ts'
 import { runCommit, skipHooks } from '../changes.ts'
 import { currentBranch } from '../current-branch.ts'
 import { splitWhole } from '../hunks.ts'
@@ -159,7 +160,7 @@ export async function applySplit({
   createdShas,
   noVerify,
   ...source
-}: ApplySplit): Promise<{ createdShas: string[]; error: string | null }> {
+}: ApplySplit): Promise<NonNullable<GitCommitSplitPlan['applied']>> {
   const repository = await requireRepository(source.cwd)
   const { gitDir, root } = repository
   await refuseDuringOperation(repository)
@@ -222,7 +223,8 @@ export async function applySplit({
     })
     return { createdShas: created, error: null }
   } catch (error) {
-    return { createdShas: created, error: (error as Error).message }
+    const { message, transcript } = toFailure(error)
+    return { createdShas: created, error: message, transcript }
   }
 }
 

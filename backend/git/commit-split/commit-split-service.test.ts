@@ -104,11 +104,12 @@ test('only the plan that the person saw is applied, and it cannot be undone mean
   const applying = apply!({ ...wanted, revision: revision + 1 })
   await expect(undo!({ cwd })).rejects.toThrow('being created')
   expect(await applying).toMatchObject({ status: 'failed', applied: { createdShas: [expect.any(String)] } })
-  await expect(setMessage({ cwd, commitId: commits[1]!.id, message: 'Good' })).rejects.toThrow(
+  await expect(setMessage({ cwd, commitId: commits[0]!.id, message: 'Other' })).rejects.toThrow(
     'created already',
   )
-  expect(await undo!({ cwd })).toMatchObject({ status: 'ready' })
+  // Only the refused message is corrected. The commit before it stays.
   await setMessage({ cwd, commitId: commits[1]!.id, message: 'Good' })
   expect(await apply!({ ...wanted, revision: revision + 2 })).toMatchObject({ status: 'applied' })
   expect(repo.git('log', '--format=%s')).toBe('Good\nEdit\nFirst\n')
+  expect(await undo!({ cwd })).toMatchObject({ status: 'ready' })
 })

@@ -308,10 +308,10 @@ export function createCommitSplitService(
         requireStill(cwd)
         const { plan } = require(cwd)
         if (!message.trim()) throw new Error('A commit needs a message.')
-        if (!['failed', 'ready'].includes(plan.status) || countCreated(plan))
-          throw new Error('The commits were created already.')
-        if (!plan.commits.some(({ id }) => id === commitId))
-          throw new Error('This commit is no longer in the plan.')
+        const index = plan.commits.findIndex(({ id }) => id === commitId)
+        if (index < 0) throw new Error('This commit is no longer in the plan.')
+        if (!['failed', 'ready'].includes(plan.status) || index < countCreated(plan))
+          throw new Error('This commit was created already.')
         const commits = plan.commits.map(commit =>
           commit.id === commitId ? { ...commit, message: message.trim() } : commit,
         )

@@ -8,7 +8,7 @@ import type {
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import { type Failure, type FailureReason, toErrorMessage, toFailure } from '@shared/errors.ts'
+import { type Failure, type FailureReason, KnownError, toErrorMessage, toFailure } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
@@ -19,6 +19,7 @@ import {
   statusOfRole,
 } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
+import { KEPT_MESSAGE } from '../../git/commit-message-drafts.ts'
 import {
   commitMessagePrompt,
   commitMessageTarget,
@@ -26,6 +27,7 @@ import {
 } from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { putInStatus } from '../move-task.ts'
+import { patchOverrides } from '../patch-overrides.ts'
 import { linkPull } from '../task-pulls.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
@@ -79,6 +81,8 @@ interface LocalWork {
 
 export class TaskCompletion {
   forge: TaskForge | undefined
+  /** What hooks said in the last try, by task. It may be long, so it isn't stored with the task. */
+  private readonly refusals = new Map<string, Failure>()
   private readonly deliveries = new Map<string, { stop: () => void; ended: Promise<void> }>()
 
   constructor(
@@ -87,6 +91,8 @@ export class TaskCompletion {
     private readonly work: AgentWork,
     private readonly settingsOf: (task: Task) => EffectiveTaskSettings,
     private readonly appSettings: () => Partial<AppSettings>,
+    /** Puts a refused message into the commit pane of a folder. */
+    private readonly keepMessage: (cwd: string, message: string) => void = () => {},
   ) {}
 
   private actionOf(task: Task): PostCompletionAction {
@@ -113,8 +119,13 @@ export class TaskCompletion {
     const isWanted = this.settingsOf(task).effective.commitReference.value === 'trailer'
     return isWanted ? `Refs: task#${task.number}` : null
   }
-  private messageOf(task: Task): string {
-    return [task.title, this.trailerOf(task)].filter(Boolean).join('\n\n')
+  /** The message for the commit or merge: the person's, or else the task's title. */
+  private messageOf(task: Task, action: PostCompletionAction): string {
+    if (task.overrides?.commitMessage) return task.overrides.commitMessage
+    // Names a merge as the form for merging a worktree does.
+    const isMerge = action === 'migrateToProject' || action === 'nothing'
+    const title = isMerge ? `Merge task#${task.number}: ${task.title}` : task.title
+    return [title, this.trailerOf(task)].filter(Boolean).join('\n\n')
   }
 
   /**
@@ -154,7 +165,9 @@ export class TaskCompletion {
       pullRequestDraft: effective.pullRequestState.value === 'draft',
       branchCheckout: effective.noEnvBranchCheckout.value,
       warnings: [],
+      message: null,
       refusal: null,
+      ...(this.refusals.has(task.id) && { lastRefusal: this.refusals.get(task.id) }),
     }
     const leaves = action === 'nothing'
     // A sub-task is merged with its parent. So there is nothing to show if its changes stay.
@@ -181,7 +194,7 @@ export class TaskCompletion {
     if ('message' in found)
       return refuse(`Git can't tell if the task's work is merged: ${found.message}`, found.reason)
     const { files } = found
-    const { blockedBy, checkedOut, conflict, missing, ...rest } = found
+    const { blockedBy, checkedOut, conflict, missing, isUncommitted, needsMerge, ...rest } = found
     const left = files || leaves ? null : this.leftToDeliver(task)
     // Fixes after a completion are committed to the task's former branch, if that is checked out in the project's folder.
     const last = task.workflow.postCompletion
@@ -198,6 +211,7 @@ export class TaskCompletion {
       }
     }
     const merges = migrates && mode === 'merge'
+    const makesCommit = migrates ? merges && (isUncommitted || needsMerge) : isUncommitted
     const lost = this.places.explainLostWork(task)
     const isEmpty = files === 0 && found.commits === 0
     const refused: Failure | false | '' | null =
@@ -228,6 +242,7 @@ export class TaskCompletion {
           `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
       ].filter(warning => typeof warning === 'string'),
       skipped: isEmpty && !missing && !lost,
+      message: makesCommit ? this.messageOf(task, action) : null,
       branch: goesOn ? last.branch! : this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
     }
@@ -260,16 +275,22 @@ export class TaskCompletion {
     if (isDoneStatus(TASK_STATUSES, task.status) && !task.workflow.completion) return task
     const action = runsGit ? this.actionOf(task) : 'nothing'
     if (action === 'nothing') return this.close(taskId, null)
+    this.refusals.delete(taskId)
     this.change(task, { state: 'completing' })
-    const failed = (error: unknown): LocalWork => ({
-      made: { action, outcome: 'failed', message: toErrorMessage(error) },
-    })
+    const failed = (error: unknown): LocalWork => {
+      this.noteRefusal(taskId, error)
+      return { made: { action, outcome: 'failed', message: toErrorMessage(error) } }
+    }
     const { made, delivery } = await this.workHere(task, action).catch(failed)
     if (delivery) {
       const late = new Promise(done => setTimeout(done, PATIENCE_MS).unref())
       await Promise.race([this.deliver(task, made, delivery), late])
     } else this.settle(taskId, made)
     return this.records.find(taskId) ?? task
+  }
+  private noteRefusal(taskId: string, error: unknown): void {
+    const failure = toFailure(error)
+    if (failure.transcript) this.refusals.set(taskId, failure)
   }
   /** Does the work that needs a remote. The person doesn't have to wait for it. */
   private deliver(task: Task, made: PostCompletionResult, delivery: Delivery): Promise<void> {
@@ -288,11 +309,10 @@ export class TaskCompletion {
         })
       })
     const ended = Promise.race([run(control.signal), stopped])
-      .catch((error: unknown): PostCompletionResult => ({
-        ...made,
-        outcome: 'failed',
-        message: toErrorMessage(error),
-      }))
+      .catch((error: unknown): PostCompletionResult => {
+        this.noteRefusal(taskId, error)
+        return { ...made, outcome: 'failed', message: toErrorMessage(error) }
+      })
       .then(result => {
         this.deliveries.delete(taskId)
         this.settle(taskId, result)
@@ -329,7 +349,11 @@ export class TaskCompletion {
     this.records.edit(this.records.get(taskId).projectId, edit => {
       more?.(edit)
       const rest = { state: 'idle', step: null, reason: null, error: null, completion: null } as const
-      edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, ...rest } })
+      const { overrides, workflow } = edit.get(taskId)
+      edit.update(taskId, { workflow: { ...workflow, ...rest } })
+      // The message was for the commit that exists now, and not for later ones of the same task.
+      if (overrides?.commitMessage)
+        edit.update(taskId, { overrides: patchOverrides(overrides, { commitMessage: null }) })
       putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'done')!.id, 'user')
     })
     return this.records.get(taskId)
@@ -358,8 +382,7 @@ export class TaskCompletion {
     const { targetBranch } = preview
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
-      // Uses the same message as a merge that the person makes.
-      const message = `Merge task#${task.number}: ${this.messageOf(task)}`
+      const message = this.messageOf(task, action)
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
       await gitClient.run('migrateWorktree', work)
       // The merge has succeeded, even if the worktree can't be removed.
@@ -369,7 +392,7 @@ export class TaskCompletion {
       const made = { action, outcome: 'succeeded', migrateMode: mode, ...stays } as const
       return { made: { ...made, ...(targetBranch && { targetBranch }) } }
     }
-    const wanted = { projectCwd, branch: preview.branch!, message: this.messageOf(task) }
+    const wanted = { projectCwd, branch: preview.branch!, message: this.messageOf(task, action) }
     const made = worktreePath
       ? await gitClient.run('branchFromWorktree', { ...wanted, worktreePath })
       : (left ?? (await this.commitFromFolder(task, wanted, preview)))
@@ -446,7 +469,12 @@ export class TaskCompletion {
     const message = normalizeCommitMessage(readMessage(raw), this.trailerOf(task))
     // The agent may have needed minutes for the message, and the person may have gone on in these files.
     await requireNoShared()
-    const made = await gitClient.run('commitFiles', { cwd, paths, message })
+    const made = await gitClient.run('commitFiles', { cwd, paths, message }).catch((error: unknown) => {
+      const { message: said, reason, transcript } = toFailure(error)
+      if (reason !== 'commitRefused') throw error
+      this.keepMessage(cwd, message)
+      throw new KnownError(`${said}\n${KEPT_MESSAGE}`, reason, { transcript })
+    })
     this.forgetLeftovers(task, edit => edit.event(taskId, 'system', { kind: 'changesCommitted', ...made }))
     return this.records.get(taskId)
   }

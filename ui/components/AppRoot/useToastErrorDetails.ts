@@ -29,7 +29,7 @@ export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | nu
   if (toast.color !== 'error' || typeof toast.description !== 'string' || !toast.description) return null
   return {
     title: typeof toast.title === 'string' && toast.title ? toast.title : 'Error',
-    message: toast.description,
+    message: toast.transcript ?? toast.description,
   }
 }
 

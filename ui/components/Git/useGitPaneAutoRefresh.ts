@@ -11,8 +11,10 @@ export function useGitPaneAutoRefresh(options: {
   /** Whether only new commits and branches cause a refresh, and not edited files. */
   refsOnly?: () => boolean
   refresh: () => Promise<unknown>
+  /** Whether the pane lists the changed files of `cwd`. */
+  listsChanges?: boolean
 }): void {
-  const { identity, cwd, refsOnly, refresh } = options
+  const { identity, cwd, refsOnly, refresh, listsChanges } = options
   const isVisible = usePaneDataVisibility()
 
   watch(
@@ -38,7 +40,7 @@ export function useGitPaneAutoRefresh(options: {
         subscribeGitWorktreeChanges(shown[1], ({ refsChanged }) => {
           if (!(refsOnly?.() && refsChanged === false)) void request()
         }),
-        registerActiveGitResource(request),
+        registerActiveGitResource(request, listsChanges ? shown[1] : undefined),
       ]
       onCleanup(() => {
         hasEnded = true

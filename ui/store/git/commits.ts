@@ -1,4 +1,5 @@
 import type { GitExchange, GitOperationResult } from '@shared/contract/git.ts'
+import { toKnownError } from '@shared/errors.ts'
 import type { SeenFiles, SeenStaged } from '@/model/git/change-sections.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -82,7 +83,7 @@ export function createGitCommits(
   /** Marks the project as committing, unless the hook runs in a linked worktree. */
   const commitAt = (worktreePath?: string | null) => (worktreePath ? { hooked: commit.hooked } : commit)
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
-    if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
+    if (rethrow && outcome.status === 'failed') throw toKnownError(outcome)
     return isDone(outcome)
   }
   async function inWorktree(

@@ -1,4 +1,4 @@
-import { type Failure, type FailureReason, toFailure } from '@shared/errors.ts'
+import { type Failure, toFailure } from '@shared/errors.ts'
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
@@ -19,8 +19,8 @@ interface GitOutcomeToasts {
     title: string,
     description?: string,
     actions?: Toast['actions'],
-    /** Why the command failed. If no `actions` are given, the toast gets a button that resolves this cause. */
-    reason?: FailureReason,
+    /** The failed command's error. If no `actions` are given, the toast gets a button that resolves its cause. */
+    failure?: Pick<Failure, 'reason' | 'transcript'>,
   ) => void
   /** Shows a toast that replaces the previous one for the same folder. For commands that are often repeated. */
   tellLatest: (cwd: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
@@ -91,15 +91,16 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
   const toasts = useToastQueue()
   const add = (
     cwd: string | undefined,
-    ...[color, icon, title, description, given, reason]: Parameters<GitOutcomeToasts['tell']>
+    ...[color, icon, title, description, given, failure]: Parameters<GitOutcomeToasts['tell']>
   ) => {
-    const wayOut = cwd && color === 'error' ? findWayOut(store, cwd, reason) : null
+    const wayOut = cwd && color === 'error' ? findWayOut(store, cwd, failure?.reason) : null
     const actions = given ?? (wayOut && [{ label: wayOut.label, onClick: () => void wayOut.run() }])
     const toast: Partial<Toast> = {
       color,
       icon: `i-lucide-${icon}`,
       title,
       ...(description && { description }),
+      transcript: failure?.transcript,
       // The toast is narrow. Beside a button, its title would be truncated, so the title may wrap.
       ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
     }
@@ -118,8 +119,8 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       try {
         return await doInTurn(cwd, work, { needsAllBefore: true, what: title })
       } catch (error) {
-        const { message, reason } = toFailure(error)
-        add(cwd, 'error', icon, title, message, undefined, reason)
+        const failed = toFailure(error)
+        add(cwd, 'error', icon, title, failed.message, undefined, failed)
         return null
       }
     },
@@ -184,12 +185,13 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const done = turnIn ? doInTurn(turnIn, work, { switches, what }) : work()
       const result = await done.finally(wait?.end)
       const isFailed = (result === null || result === false) && !wait?.isStopped()
-      const { message, reason } = told ?? { message: fallback }
+      const failed: Failure = told ?? { message: fallback }
+      const { message, reason } = failed
       const isUnanswered = reason === 'unanswered'
       // The person stopped the command, for example because a hook took too long.
       const isStopped = reason === 'stopped'
       end?.(
-        isFailed && !isUnanswered && !isStopped ? { message, reason } : null,
+        isFailed && !isUnanswered && !isStopped ? failed : null,
         again && [{ label: 'Try again', run: again }],
       )
       if (isFailed && isStopped)
@@ -200,7 +202,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
           title.endsWith(' failed') ? undefined : message,
         )
       else if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), message)
-      else if (isFailed) add(cwd, 'error', icon, title, message, undefined, reason)
+      else if (isFailed) add(cwd, 'error', icon, title, message, undefined, failed)
       return result
     },
   }

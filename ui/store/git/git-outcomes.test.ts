@@ -444,6 +444,16 @@ test('amending folds in what was staged when the person asked, though more is st
   store.openGitAmendMessageDialog('id:/fold')
   await useGitCommitActions().submitAmendMessage('id:/fold', 'Fold well')
   expect(sent[1]).toMatchObject({ sha: 'a1', message: 'Fold well', ...seen })
+
+  // A visible pane lists the staged files. What was staged since isn't taken.
+  staged.pop()
+  await store.refreshGitWorktree('id:/fold')
+  const { registerActiveGitResource } = await import('./active-resources.ts')
+  const end = registerActiveGitResource(() => {}, '/fold')
+  staged.push({ path: 'late', contentKey: 'blue' })
+  await useGitCommitActions().amendLastCommit('id:/fold')
+  end()
+  expect((sent[2] as typeof seen).staged).toEqual(seen.staged)
 })
 
 test('commands on the last commit or stash of a worktree run there, and those of another checkout are asked about', async () => {

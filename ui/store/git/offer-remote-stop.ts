@@ -21,12 +21,9 @@ export function offerRemoteStop(
         }
       : { title: REMOTE_TITLE, description: `${project.name}: ${name} still waits for an answer.` }),
   })
-  const work = offerStop(
-    place,
-    tell,
-    // Closing the window warns about running pushes and pulls, but not about a fetch, which loses nothing if it is cut off.
-    name === 'Fetch' ? undefined : `${name} · ${project.name}`,
-  )
+  // Closing the window warns about running pushes and pulls, but not about a fetch, which loses nothing if it is cut off.
+  const sent = name === 'Fetch' ? undefined : `${name} · ${project.name}`
+  const work = offerStop({ name, place, sent }, tell)
   return {
     ...work,
     begin() {

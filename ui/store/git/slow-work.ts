@@ -1,4 +1,5 @@
 import { commitPlace } from '@shared/remote-places.ts'
+import { shallowReactive } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
@@ -20,15 +21,33 @@ interface Told {
   title: string
   description: string
 }
-/** Running commands that can be stopped. `sent` names the command if closing the window would cut it off. */
-const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
+interface Stoppable {
+  place: string
+  /** The command, such as "Push" or "merge". */
+  name: string
+  /** Names the command if closing the window would cut it off. */
+  sent?: string
+  offerAfter: (ms: number) => void
+  stop: () => void
+}
+/** Running commands that can be stopped. */
+const underWay = shallowReactive(new Set<Stoppable>())
+/** Returns a function that stops a running command of a folder, which is listed there as `shown`. */
+export const findStop = (cwd: string, shown: string): (() => void) | undefined =>
+  [...underWay].find(
+    ({ name, place }) =>
+      [cwd, commitPlace(cwd)].includes(place) && shown.toLowerCase().includes(name.toLowerCase()),
+  )?.stop
 export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
 /** Whether commits of this folder may be on their way to a remote right now. A pull doesn't count. */
 export const isSending = (cwd: string): boolean =>
   [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))
 
 /** Shows a toast that offers to stop a command, unless `end` is called soon. `tell` returns the toast's text. */
-export function offerStop(place: string, tell: () => Told, sent?: string): SlowWork {
+export function offerStop(
+  { name, place, sent }: Pick<Stoppable, 'name' | 'place' | 'sent'>,
+  tell: () => Told,
+): SlowWork {
   let isStopped = false
   let isOffered = false
   let hasEnded = false
@@ -65,7 +84,7 @@ export function offerStop(place: string, tell: () => Told, sent?: string): SlowW
     if (!isStopped) timer = setTimeout(offer, ms)
   }
   offerAfter(SLOW_MS)
-  const own = { place, sent, offerAfter }
+  const own = { name, place, sent, offerAfter, stop }
   underWay.add(own)
   return {
     begin() {
@@ -82,8 +101,12 @@ export function offerStop(place: string, tell: () => Told, sent?: string): SlowW
   }
 }
 
-async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>, sent?: string): Promise<T> {
-  const { end } = offerStop(place, () => told, sent)
+async function whileOffered<T>(
+  work: Parameters<typeof offerStop>[0],
+  told: Told,
+  run: () => Promise<T>,
+): Promise<T> {
+  const { end } = offerStop(work, () => told)
   try {
     return await run()
   } finally {
@@ -101,15 +124,14 @@ export const whileCommitting = <T>(
 ): Promise<T> => {
   const description = `${folderName(cwd)}: a hook may still be at work. Other changes wait for it.`
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
-  return whileOffered(commitPlace(cwd), told, commit)
+  return whileOffered({ name: what, place: commitPlace(cwd) }, told, commit)
 }
 export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => Promise<T>): Promise<T> => {
   const description = `${folderName(cwd)}: ${what} still waits for an answer.`
   return whileOffered(
-    cwd,
+    { name: what, place: cwd, sent: `${what} · ${folderName(cwd)}` },
     { id: `slow-remote:${cwd}:${what}`, title: REMOTE_TITLE, description },
     run,
-    `${what} · ${folderName(cwd)}`,
   )
 }
 

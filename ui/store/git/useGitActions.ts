@@ -1,11 +1,11 @@
 import { branchLabel } from '@shared/project-envs.ts'
 import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
+import type { GitExchange, GitOperation, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
 import { describeLeftBehind, pullPushLabel } from '@/model/git/branch-rows.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { doByItself, isDoneByItself } from '@/platform/hand.ts'
+import { isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
   askBranchPullRequest,
@@ -30,6 +30,43 @@ interface ExchangeHow extends GitExchange {
   /** The branch for which the command was started. Another one may be checked out by now. */
   branch?: string | null
 }
+type RemoteOptions = GitExchange & { silent: true; branch?: string | null }
+/** A git command that calls the project's remote. */
+interface RemoteCommand {
+  name: string
+  icon: string
+  send: (projectId: string, options: RemoteOptions) => Promise<GitOutcome<GitRepoSnapshot | null>>
+  /** How it takes in the remote's commits. Missing if it doesn't. */
+  takesIn?: 'merge' | 'rebase'
+  /** Whether it sends commits to the remote. */
+  sends?: boolean
+}
+/** A command that was sent, with the repository's state before it. */
+interface Sent {
+  before: GitRepoSummary | undefined
+  /** Whether a commit was being made when the command was started. The command then includes that commit. */
+  isAfterCommit: boolean
+  outcome: GitOutcome<GitRepoSnapshot | null> | null
+  isStopped: () => boolean
+  /** Removes the command from the pane's list, or lists its failure there. */
+  end: ReturnType<typeof followCommand>
+}
+type RemoteEnd =
+  | { kind: 'done' | 'neverSent' | 'stopped' | 'unsent' }
+  | { kind: 'conflicts'; operation: GitOperation }
+  | { kind: 'failed'; failure: Failure }
+/** How the result of a command is told. */
+interface RemoteTexts extends ExchangeHow {
+  nothing: Told & { actions?: Toast['actions'] }
+  done: (
+    before: GitRepoSummary | undefined,
+    after: GitRepoSummary | undefined,
+    isAfterCommit: boolean,
+  ) => Told | null | Promise<Told | null>
+  /** Returns buttons for the next step. Called when the command is done. */
+  actions?: () => Toast['actions']
+}
+
 /** Returns buttons that help after a failed pull or push. */
 function findRemedies(
   reason: FailureReason | undefined,
@@ -117,6 +154,24 @@ export function useGitActions(): GitActions {
   const { tell, tellLatest, tellConflicts } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
+  const pathOf = (id: string) => store.getProjectById(id)?.path ?? ''
+  const { fetchGitProject, pullGitProject, pullGitProjectRebase, pushGitProject, syncGitProject } = store
+  const FETCH: RemoteCommand = { name: 'Fetch', icon: 'download', send: fetchGitProject }
+  const PULL: RemoteCommand = { name: 'Pull', icon: 'download', send: pullGitProject, takesIn: 'merge' }
+  const PULL_REBASE: RemoteCommand = {
+    name: 'Pull (rebase)',
+    icon: 'git-pull-request-arrow',
+    send: pullGitProjectRebase,
+    takesIn: 'rebase',
+  }
+  const PUSH: RemoteCommand = { name: 'Push', icon: 'upload', send: pushGitProject, sends: true }
+  const SYNC: RemoteCommand = {
+    name: 'Sync',
+    icon: 'refresh-cw',
+    send: syncGitProject,
+    takesIn: 'merge',
+    sends: true,
+  }
   /**
    * If an agent is busy in the folder, returns 'waits': the backend then fetches commits but doesn't merge them, and the person
    * is asked first.
@@ -129,128 +184,141 @@ export function useGitActions(): GitActions {
     news === 'waits' && !asked && !!summary?.behind && !isDoneByItself() && !hasOrders(path)
 
   /**
-   * Runs a command for the remote, and reports what changed. For that it compares the repository before and after, as earlier
-   * counts may be outdated.
+   * Asks before a command takes in commits that are already known, if an agent works on the same files. Returns how the command is
+   * to be sent, or null if the person says no.
    */
-  async function runRemote(
+  async function agreeFirst(
     projectId: string,
-    command: (
-      id: string,
-      options: GitExchange & { silent: true; branch?: string | null },
-    ) => Promise<GitOutcome<GitRepoSnapshot | null>>,
-    icon: string,
-    texts: ExchangeHow & {
-      name: string
-      nothing: Told & { actions?: Toast['actions'] }
-      done: (
-        before: GitRepoSummary | undefined,
-        after: GitRepoSummary | undefined,
-        /** Whether a commit was being made when the command was started. The command then includes that commit. */
-        isAfterCommit: boolean,
-      ) => Told | null | Promise<Told | null>
-      /** Returns buttons for the next step. Called when the command is done. */
-      actions?: () => Toast['actions']
-    },
-  ): Promise<boolean> {
-    const isByItself = isDoneByItself()
-    const path = store.getProjectById(projectId)?.path ?? ''
+    { takesIn }: RemoteCommand,
+    how: ExchangeHow,
+  ): Promise<ExchangeHow | null> {
+    const path = pathOf(projectId)
     const before = summaryOf(projectId)
-    const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
-    const { branch = before?.branch, bringsBack, withMerge, name } = texts
-    const { asked, news = newsFor(projectId) } = texts
-    const withRebase = command === store.pullGitProjectRebase
-    const takesIn = withRebase || command === store.pullGitProject || command === store.syncGitProject
-    const onlyPushes = command === store.pushGitProject
+    const { branch = before?.branch, bringsBack, withMerge, asked, news = newsFor(projectId) } = how
+    const agreed = { branch, bringsBack, withMerge, asked, news }
     const isBusy = store.state.git.loadingRemoteProjectIds.has(projectId)
-    if (takesIn && !isBusy && isKnownToWait(path, before, { asked, news })) {
-      if (!(await askOnce(path, () => mayTakeIn(projectId, null, withRebase)))) return false
-      return await runRemote(projectId, command, icon, { ...texts, branch, asked: before?.behind })
-    }
-    // The toast names the project, because another project may be shown by the time the command ends.
-    const ofProject = (text: string) =>
-      store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
+    if (!takesIn || isBusy || !isKnownToWait(path, before, agreed)) return agreed
+    if (!(await askOnce(path, () => mayTakeIn(projectId, null, takesIn === 'rebase')))) return null
+    return { ...agreed, asked: before?.behind }
+  }
+  /** Sends a command once all queued ones are done. The outcome is null if the person stops it before. */
+  async function sendOnce(projectId: string, { name, send }: RemoteCommand, how: ExchangeHow): Promise<Sent> {
+    const path = pathOf(projectId)
+    const { committingProjectIds, loadingRemoteProjectIds } = store.state.git
+    const before = summaryOf(projectId)
+    const isAfterCommit = committingProjectIds.has(projectId) || hasOrders(path)
+    const isBusy = loadingRemoteProjectIds.has(projectId)
     const wait = offerRemoteStop(projectId, name)
     // If the same command is running already, that one reports its own end.
-    const end = isBusy ? undefined : followCommand(path, name)
+    const end = isBusy ? () => {} : followCommand(path, name)
     await untilDone(path)
-    // The person stopped the command before it was sent.
+    const sent = { before, isAfterCommit, isStopped: wait.isStopped, end }
     if (wait.isStopped()) {
       wait.end()
-      end?.(null)
-      return false
+      return { ...sent, outcome: null }
     }
     wait.begin()
-    const outcome = await command(projectId, {
-      silent: true,
-      branch,
-      asked,
-      bringsBack,
-      withMerge,
-      news,
-    }).finally(wait.end)
-    if (outcome.status === 'failed' && outcome.reason === 'newsWaits') {
-      // An automation can't be asked. Its pull fails below if there are conflicts.
-      if (!isByItself) end?.(null)
-      // A person who has already agreed to the merge is only asked again if the commits added since then cause conflicts.
-      const isSure =
-        ((isByItself || asked) && (await canTakeIn(projectId))) ||
-        (!isByItself && (await mayTakeIn(projectId, null, withRebase)))
-      if (isSure) {
-        end?.(null)
-        const goOn = () => runRemote(projectId, command, icon, { ...texts, branch, news: 'known' })
-        return await (isByItself ? doByItself(goOn) : goOn())
-      }
-      if (!isByItself) return false
-    }
-    const hasConflicts = outcome.status === 'failed' && outcome.reason === 'conflicts'
+    return { ...sent, outcome: await send(projectId, { silent: true, ...how }).finally(wait.end) }
+  }
+  /** Finds out how a command has ended. The repository may be in the middle of a merge, although the command failed or was stopped. */
+  async function findEnd(projectId: string, { before, isStopped, outcome }: Sent): Promise<RemoteEnd> {
+    if (!outcome) return { kind: 'neverSent' }
+    if (outcome.status !== 'failed') return { kind: outcome.status }
+    const hasConflicts = outcome.reason === 'conflicts'
     // If there are conflicts, the repository is read again, because the stored state may be outdated while other commands run.
     const snapshot = hasConflicts
       ? await store.refreshGitProject(projectId, { includeBranches: false, includeWorktrees: false })
       : store.getGitRepoSnapshot(projectId)
     const operation = before?.operation ? null : snapshot?.summary.operation
-    // Conflicts aren't reported as a failure, because the pane shows them.
-    const conflicts = hasConflicts || operation?.conflictedPaths.length ? operation : null
     // Although the command was stopped, a merge may still be in progress: aborting it would have lost changes.
-    const isStopped = wait.isStopped() && !operation
-    const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
-    const isUnanswered = outcome.status === 'failed' && outcome.reason === 'unanswered'
-    const pullAgain = withRebase ? actions.pullWithRebase : actions.pull
-    const again = (how?: ExchangeHow) =>
-      runRemote(projectId, command, icon, { ...texts, branch, asked: undefined, news: undefined, ...how })
-    const failure = outcome.status === 'failed' && isFailed && !isUnanswered ? outcome : null
-    const forks = await offerForks(failure?.reason, path, branch, () => again())
-    const ways = findRemedies(failure?.reason, {
-      again: () => again(),
-      bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
-      keep: () => again({ bringsBack: true }),
-      drop: () => actions.pullWithRebase(projectId, { branch }),
-      merge: () => actions.pull(projectId, { branch, withMerge: true }),
-      sync: () => actions.sync(projectId, branch),
-    })
-    const remedies = [...forks, ...ways]
-    end?.(failure, remedies)
-    if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
+    if (isStopped() && !operation) return { kind: 'stopped' }
+    if (operation && (hasConflicts || operation.conflictedPaths.length))
+      return { kind: 'conflicts', operation }
+    return { kind: 'failed', failure: outcome }
+  }
+  /**
+   * Runs a command for the remote, and reports what changed. For that it compares the repository before and after, as earlier
+   * counts may be outdated.
+   */
+  async function runRemote(projectId: string, command: RemoteCommand, texts: RemoteTexts): Promise<boolean> {
+    const isByItself = isDoneByItself()
+    const how = await agreeFirst(projectId, command, texts)
+    if (!how) return false
+    const sent = await sendOnce(projectId, command, how)
+    const { outcome } = sent
+    const hasNews = outcome?.status === 'failed' && outcome.reason === 'newsWaits'
+    if (!hasNews) return await tellEnd(projectId, command, texts, how, sent, isByItself)
+    const goOn = async () => {
+      const known = { ...how, news: 'known' } as const
+      return tellEnd(projectId, command, texts, known, await sendOnce(projectId, command, known), isByItself)
+    }
+    if (isByItself) {
+      // An automation can't be asked. Its pull fails if there are conflicts.
+      if (!(await canTakeIn(projectId)))
+        return await tellEnd(projectId, command, texts, how, sent, isByItself)
+      sent.end(null)
+      return await goOn()
+    }
+    sent.end(null)
+    // A person who has already agreed to the merge is only asked again if the commits added since then cause conflicts.
+    const isSure =
+      (how.asked && (await canTakeIn(projectId))) ||
+      (await mayTakeIn(projectId, null, command.takesIn === 'rebase'))
+    return isSure ? await goOn() : false
+  }
+  /** Reports how a command has ended. Resolves to whether it did what was asked. */
+  async function tellEnd(
+    projectId: string,
+    command: RemoteCommand,
+    texts: RemoteTexts,
+    { branch }: ExchangeHow,
+    sent: Sent,
+    isByItself: boolean,
+  ): Promise<boolean> {
+    const { icon, name, sends, takesIn } = command
+    const path = pathOf(projectId)
+    // The toast names the project, because another project may be shown by the time the command ends.
+    const ofProject = (text: string) =>
+      store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
+    const end = await findEnd(projectId, sent)
+    if (end.kind === 'failed') {
+      const { failure } = end
+      const again = (how?: ExchangeHow) =>
+        runRemote(projectId, command, { ...texts, branch, asked: undefined, news: undefined, ...how })
+      const pullAgain = takesIn === 'rebase' ? actions.pullWithRebase : actions.pull
+      const remedies = [
+        ...(await offerForks(failure.reason, path, branch, () => again())),
+        ...findRemedies(failure.reason, {
+          again: () => again(),
+          bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
+          keep: () => again({ bringsBack: true }),
+          drop: () => actions.pullWithRebase(projectId, { branch }),
+          merge: () => actions.pull(projectId, { branch, withMerge: true }),
+          sync: () => actions.sync(projectId, branch),
+        }),
+      ]
+      sent.end(failure.reason === 'unanswered' ? null : failure, remedies)
+      tellFailed(path, icon, name, { ...failure, message: ofProject(failure.message) }, remedies)
+      return false
+    }
+    sent.end(null)
+    // Conflicts aren't reported as a failure, because the pane shows them.
+    if (end.kind === 'conflicts')
+      tellConflicts(projectId, end.operation.kind === 'rebase' ? 'Rebase' : 'Merge', end.operation)
+    if (end.kind === 'stopped' && sends) tell('neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
+    if (end.kind === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
       tellRemoteFirst(path)
     }
-    if (outcome.status === 'unsent') return false
-    if (outcome.status === 'failed' && isStopped) {
-      if (onlyPushes || command === store.syncGitProject)
-        tell('neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
-      return false
-    }
-    if (outcome.status === 'failed') {
-      if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
-      else tellFailed(path, icon, name, { ...outcome, message: ofProject(outcome.message) }, remedies)
-      return false
-    }
+    if (end.kind !== 'done') return false
+    const { before, isAfterCommit } = sent
     const after = summaryOf(projectId)
     const done = await texts.done(before, after, isAfterCommit)
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
     // A push changes no files. Files that changed at the same time aren't its result.
-    const hasNewFiles = !onlyPushes && hasMoved(before, after)
+    const hasNewFiles = (takesIn || !sends) && hasMoved(before, after)
     const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
@@ -260,12 +328,13 @@ export function useGitActions(): GitActions {
     path: string,
     icon: string,
     name: string,
-    { message, reason }: Failure,
+    failure: Failure,
     remedies: readonly CommandRemedy[],
   ): void {
+    const { message, reason } = failure
     const failed = `${name} failed`
     if (reason === 'unanswered') tellLatest(path, 'warning', icon, withoutAnswer(failed), message)
-    else tellLatest(path, 'error', icon, failed, message, toActions(remedies), reason)
+    else tellLatest(path, 'error', icon, failed, message, toActions(remedies), failure)
   }
   /** Runs a command in a linked worktree, and reports the result. Resolves to whether the command succeeded. */
   async function runInWorktree(
@@ -342,9 +411,8 @@ export function useGitActions(): GitActions {
   function push(projectId: string, branch = summaryOf(projectId)?.branch): Promise<boolean> {
     const path = store.getProjectById(projectId)?.path
     if (path && branch) void askBranchPullRequest(projectId, path, branch)
-    return runRemote(projectId, store.pushGitProject, 'upload', {
+    return runRemote(projectId, PUSH, {
       branch,
-      name: 'Push',
       nothing: {
         title: 'Nothing to push',
         description: `${nameOf(projectId)} is already in sync with ${remoteOf(summaryOf(projectId))}.`,
@@ -389,9 +457,8 @@ export function useGitActions(): GitActions {
       }
     },
     pull: (projectId, how) =>
-      runRemote(projectId, store.pullGitProject, 'download', {
+      runRemote(projectId, PULL, {
         ...how,
-        name: 'Pull',
         nothing: upToDate(projectId, 'pull'),
         done: (before, after) =>
           hasMoved(before, after)
@@ -404,9 +471,8 @@ export function useGitActions(): GitActions {
             : null,
       }),
     pullWithRebase: (projectId, how) =>
-      runRemote(projectId, store.pullGitProjectRebase, 'git-pull-request-arrow', {
+      runRemote(projectId, PULL_REBASE, {
         ...how,
-        name: 'Pull (rebase)',
         nothing: upToDate(projectId, 'replay'),
         done: (before, after) =>
           hasMoved(before, after)
@@ -480,9 +546,8 @@ export function useGitActions(): GitActions {
       const summary = summaryOf(projectId)
       // A sync doesn't push a branch that was never published. A fetch reports that, and offers to publish the branch.
       if (summary?.branch && summary.upstream === null) return actions.fetch(projectId)
-      return runRemote(projectId, store.syncGitProject, 'refresh-cw', {
+      return runRemote(projectId, SYNC, {
         branch,
-        name: 'Sync',
         nothing: {
           title: 'Already in sync',
           description: `${nameOf(projectId)} has no commits to pull or push.`,
@@ -518,8 +583,7 @@ export function useGitActions(): GitActions {
         pullRequestPush === 'blocked'
           ? { description: "This PR is from a fork you can't push to" }
           : { description: 'Its new commits can be taken in from its own pane.', actions: [publish] }
-      return runRemote(projectId, store.fetchGitProject, 'download', {
-        name: 'Fetch',
+      return runRemote(projectId, FETCH, {
         nothing: pullRequestPush
           ? { title: `${branch} belongs to a pull request`, ...ofPull }
           : branch && upstream === null

@@ -14,6 +14,7 @@ import {
   foreseeChange,
   mayMoveCheckout,
 } from './agent-at-work.ts'
+import { areChangesShown } from './active-resources.ts'
 import { CONFLICTS_HINT, RESOLVED_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { readMainRemote } from './main-remote.ts'
@@ -155,10 +156,17 @@ export function useGitCommitActions(): GitCommitActions {
     worktreePath: string | null,
   ): Promise<Partial<SeenFiles & SeenStaged>> {
     // A file that is just being staged is still listed as unstaged.
-    const isStaging = hasOrders(worktreePath ?? pathOf(id) ?? '')
-    const changes = await (worktreePath
-      ? store.refreshGitLinkedWorktree(id, worktreePath)
-      : store.refreshGitWorktree(id, { silent: true }))
+    const cwd = worktreePath ?? pathOf(id) ?? ''
+    const isStaging = hasOrders(cwd)
+    const known = worktreePath
+      ? store.getGitLinkedWorktreeSnapshot(id, worktreePath)
+      : store.getGitWorktree(id)
+    const read = () =>
+      worktreePath
+        ? store.refreshGitLinkedWorktree(id, worktreePath)
+        : store.refreshGitWorktree(id, { silent: true })
+    // What a pane shows isn't read anew: that might hold what was staged since the person looked.
+    const changes = known && areChangesShown(cwd) ? known : await read()
     if (!changes) return {}
     return isStaging ? listSeen(changes.staged, changes.unstaged) : listSeenStaged(changes.staged)
   }

@@ -16,6 +16,12 @@ async function undoLast(projectId: string, worktreePath: string | null): Promise
   await useGitCommitActions().undoLastCommit(projectId, worktreePath)
 }
 
+/**
+ * Lets the signing key ask for its passphrase in a terminal, and keeps it unlocked for a while. To GnuPG, git gives a commit to
+ * sign that belongs to no branch, so that the key and the program are those of the person's settings.
+ */
+const UNLOCK_KEY = `sh -c 'if [ "$(git config gpg.format)" = ssh ]; then key=$(git config --type=path user.signingkey); ssh-add "\${key%.pub}"; else GPG_TTY=$(tty) git commit-tree -S -m Unlock "$(git write-tree)" > /dev/null; fi && echo "The key is unlocked. You can commit now."'`
+
 /** Returns the button that resolves the cause of a failed command. Until then, a retry would fail again. */
 export function findWayOut(
   store: Velmora,
@@ -29,6 +35,13 @@ export function findWayOut(
   const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
   if (reason === 'nothingLeft')
     return { label: 'Undo last commit', run: () => undoLast(project.id, worktreePath) }
+  if (reason === 'tokenRefused') return { label: 'Reconnect', run: () => store.openSettings('integrations') }
+  if (reason === 'signingFailed')
+    return {
+      label: 'Unlock signing key',
+      run: () =>
+        store.openCustomScriptInDedicatedTab({ name: 'Unlock signing key', command: UNLOCK_KEY, cwd }),
+    }
   if (reason === 'untrusted')
     return { label: 'Trust repository…', run: () => openProjectCommitPane(store, project, envId) }
   if (isAtChanges && isHeldUpByNewFiles(reason)) return null

@@ -27,7 +27,7 @@ async function runWithCompletionConfirmation(
   if (!choice) return null
   const complete = () =>
     choice === 'skip' ? store.completeTask(taskId, { runPostCompletion: false }) : run()
-  return mode === 'retry' ? complete() : store.finishTask(taskId, choice, complete)
+  return mode === 'retry' && choice !== 'run' ? complete() : store.finishTask(taskId, choice, complete)
 }
 export async function retryTaskStep(store: Store, taskId: string): Outcome {
   return (await store.mayLeaveWords(taskId, 'Start on')) ? store.retryTaskStep(taskId) : null

@@ -72,9 +72,10 @@ export interface TaskMoveFlow {
 const CHANGED_MEANWHILE = 'This has changed since you read it.'
 /**
  * Describes what completing the task would do, to notice changes while the question is open. Another name for the new branch
- * doesn't matter.
+ * doesn't matter, and the commit's message is changed in the question itself.
  */
-const workOf = ({ branch: _, ...work }: TaskCompletionPreview) => JSON.stringify(work)
+const workOf = ({ branch: _, message, ...work }: TaskCompletionPreview) =>
+  JSON.stringify({ ...work, makesCommit: message !== null })
 
 export const isStepRunningError = (error: unknown): boolean =>
   toErrorMessage(error).startsWith('stepRunning:')
@@ -85,6 +86,7 @@ export function createTaskMoveFlow(
     TaskCommands,
     | 'moveTask'
     | 'completeTask'
+    | 'retryTaskPostCompletion'
     | 'stopTaskStep'
     | 'previewTaskCompletion'
     | 'getEffectiveProjectTaskSettings'
@@ -252,7 +254,18 @@ export function createTaskMoveFlow(
       return moveWithWayBack(state, task, { status: done }, complete, ({ status, ...place }) =>
         move(taskId, status, place, { isWayBack: true }),
       )
-    return complete()
+    const completed = await complete()
+    if (choice !== 'run' || completed.workflow.completion?.state !== 'failed') return completed
+    const { lastRefusal, message } = await commands.previewTaskCompletion(taskId)
+    if (!lastRefusal || message === null) return completed
+    // A hook has refused the commit. The question is shown again, with the reason beside the message.
+    const next = await confirmTaskCompletion(taskId, 'retry')
+    if (!next) return completed
+    return finish(taskId, next, () =>
+      next === 'skip'
+        ? commands.completeTask(taskId, { runPostCompletion: false })
+        : commands.retryTaskPostCompletion(taskId),
+    )
   }
 
   /** Tells the user that the task wasn't moved. Its agent ended before the answer, and the result may matter for the decision. */

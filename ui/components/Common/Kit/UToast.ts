@@ -10,6 +10,8 @@ import { useToastPlace } from './toast-places.ts'
 export default defineComponent({
   name: 'UToast',
   inheritAttrs: false,
+  // Only the details of an error show it. As an attribute, it would end up in the document.
+  props: { transcript: String },
   emits: ['update:open'],
   setup(_, { attrs, emit, expose }) {
     const toast = shallowRef<{ height: number } | null>(null)

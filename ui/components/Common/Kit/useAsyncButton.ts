@@ -72,6 +72,7 @@ export function useAsyncButton(options: {
         id: options.errorId(),
         title: isUnanswered ? 'No answer' : options.errorTitle(),
         description: failure.message,
+        transcript: failure.transcript,
         icon: 'i-lucide-circle-alert',
         color: 'error',
         ...(!options.isInSight() && { duration: 0 }),

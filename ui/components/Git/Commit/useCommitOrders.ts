@@ -1,5 +1,6 @@
 import { until } from '@vueuse/core'
-import { computed, type ComputedRef, nextTick, type Ref, type WritableComputedRef } from 'vue'
+import { type Failure, toFailure } from '@shared/errors.ts'
+import { computed, type ComputedRef, nextTick, reactive, type Ref, type WritableComputedRef } from 'vue'
 import { listConflicts, listSeen, listSeenStaged } from '@/model/git/change-sections.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { announce } from '@/platform/announcer.ts'
@@ -15,6 +16,9 @@ interface Checkout {
   cwd: string
 }
 
+/** Refused commits by draft key. They are kept here, because the pane may be closed and opened again. */
+const refusals = reactive(new Map<string, Failure>())
+
 /** Queues commits. Each gets the message and files of the moment when it was requested, not later changes. */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null
@@ -29,11 +33,17 @@ export function useCommitOrders(of: {
   hasAny: ComputedRef<boolean>
   /** Commits for the button, which shows the progress. Returns false if there was nothing to commit. */
   commit: (options?: { noVerify?: boolean }) => Promise<boolean>
+  /** Why the last commit was refused. Shown beside its message until the next one. */
+  refusal: WritableComputedRef<Failure | null>
   /** Commits for the shortcut, which can be pressed again before the previous commit has ended. */
   commitByKey: (options?: { noVerify?: boolean }) => Promise<boolean>
 } {
   const store = useVelmora()
   const { key: draftKey, message, send } = useCommitMessageDraft(of.checkout)
+  const refusal = computed({
+    get: () => refusals.get(draftKey.value) ?? null,
+    set: now => (now ? refusals.set(draftKey.value, now) : refusals.delete(draftKey.value)),
+  })
 
   function read({ projectId, worktreePath }: Checkout) {
     const snapshot = worktreePath
@@ -80,6 +90,7 @@ export function useCommitOrders(of: {
     if (!hasAny.value && !isBehindOthers) throw new Error('There is nothing to commit.')
     const { cwd, projectId, worktreePath } = checkout
     const settle = send()
+    const { value: key } = draftKey
     let isDone = false
     try {
       isDone = await doInTurn(
@@ -100,10 +111,16 @@ export function useCommitOrders(of: {
             rethrow: true,
           }
           dismissOlderNews(cwd)
+          refusals.delete(key)
           const endCommit = noteCommit(text)
-          const isMade = await (worktreePath
+          const made = worktreePath
             ? store.commitGitChangesByCwd(projectId, worktreePath, text, options)
-            : store.commitGitChanges(projectId, text, options))
+            : store.commitGitChanges(projectId, text, options)
+          const isMade = await made.catch((error: unknown) => {
+            const failure = toFailure(error)
+            if (failure.reason !== 'stopped' && failure.reason !== 'unanswered') refusals.set(key, failure)
+            throw error
+          })
           if (isMade) endCommit()
           return isMade
         },
@@ -127,6 +144,7 @@ export function useCommitOrders(of: {
     draftKey,
     message,
     hasAny,
+    refusal,
     commit: order,
     commitByKey(options) {
       const made = order(options)

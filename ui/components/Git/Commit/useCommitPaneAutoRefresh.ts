@@ -48,7 +48,7 @@ export function useCommitPaneAutoRefresh(
     path,
     (cwd, _, onCleanup) => {
       if (!cwd) return
-      const ends = [subscribeGitWorktreeChanges(cwd, markStale), registerActiveGitResource(refresh)]
+      const ends = [subscribeGitWorktreeChanges(cwd, markStale), registerActiveGitResource(refresh, cwd)]
       onCleanup(() => ends.forEach(end => end()))
     },
     { immediate: true },

@@ -1,4 +1,5 @@
 import type { GitHunk } from '@shared/contract/git.ts'
+import { fileNameOf } from '@shared/paths.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
@@ -13,6 +14,9 @@ export interface HunkChange {
 interface HunkOffer {
   label: string
   path: string
+  staged: boolean
+  /** Whether the file is staged as a whole, because it is new or deleted. */
+  isWhole: boolean
   top: number
   height: number
   change: () => HunkChange
@@ -51,9 +55,9 @@ export function useDiffHunkOffer(options: {
     const file = files().find(({ key }) => key === hunk.fileKey)?.file
     const section = sectionOf()!(hunk.fileKey)
     // New and deleted files can only be staged as a whole.
-    const isPartial = file && ['modified', 'renamed', 'copied'].includes(file.kind)
-    return isPartial && (section === 'staged' || section === 'unstaged')
-      ? { ...hunk, path: file.path, staged: section === 'staged' }
+    const isWhole = !!file && !['modified', 'renamed', 'copied'].includes(file.kind)
+    return file && (section === 'staged' || section === 'unstaged')
+      ? { ...hunk, path: file.path, staged: section === 'staged', isWhole }
       : null
   }
   const toChange = ({ path, staged, read }: NonNullable<ReturnType<typeof find>>): HunkChange => ({
@@ -67,9 +71,12 @@ export function useDiffHunkOffer(options: {
       if (!hunk) return null
       const { offsets } = rows.value
       const top = offsets[hunk.firstRow]!
+      const { isWhole, path, staged } = hunk
       return {
-        label: hunk.staged ? 'Unstage change' : 'Stage change',
-        path: hunk.path,
+        label: `${staged ? 'Unstage' : 'Stage'} ${isWhole ? `all of ${fileNameOf(path)}` : 'change'}`,
+        path,
+        staged,
+        isWhole,
         top,
         height: offsets[hunk.lastRow + 1]! - top,
         change: () => toChange(hunk),

@@ -1,6 +1,6 @@
 import type { GitCommitSplitPlan, GitCommitSplitSnapshot } from '@shared/contract/commit-split.ts'
 import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { type Failure, toErrorMessage, toFailure } from '@shared/errors.ts'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { commitSplitViewState } from '@/model/git/commit-split.ts'
 import { classifyTurnFailure } from '@/model/ai/transcript/turn-failure.ts'
@@ -47,7 +47,7 @@ export function useGitCommitSplit(options: {
   const snapshot = shallowRef<GitCommitSplitSnapshot | null>(null)
   const staleness = shallowRef<{ headMoved: boolean; worktreeChanged: boolean } | null>(null)
   const startFailure = ref<string | null>(null)
-  const applyError = ref<string | null>(null)
+  const applyError = shallowRef<Failure | null>(null)
   const isStarting = ref(false)
   /** Whether the person has cancelled while the agent was being started. It is then stopped as soon as it runs. */
   const isCancelled = ref(false)
@@ -129,7 +129,7 @@ export function useGitCommitSplit(options: {
       setPlan(await invokeBackend('apply_git_commit_split', { cwd, snapshotId, revision, noVerify }))
       return plan.value.status === 'applied'
     } catch (error) {
-      applyError.value = toErrorMessage(error)
+      applyError.value = toFailure(error)
       await load()
       return false
     } finally {
@@ -144,8 +144,12 @@ export function useGitCommitSplit(options: {
     state,
     staleness,
     failure,
-    applyError: computed(() => applyError.value ?? plan.value?.applied?.error ?? null),
-    editable: computed(() => state.value === 'ready' || (state.value === 'failed' && !plan.value?.applied)),
+    applyError: computed((): Failure | null => {
+      const { error, transcript } = plan.value?.applied ?? {}
+      return applyError.value ?? (error ? { message: error, transcript } : null)
+    }),
+    /** Whether messages can be edited. After a failure, those of the commits that don't exist yet. */
+    editable: computed(() => state.value === 'ready' || state.value === 'failed'),
     replaceable: computed(
       () => ['ready', 'failed', 'interrupted'].includes(state.value) && !hasCommits.value,
     ),
