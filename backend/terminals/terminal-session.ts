@@ -486,9 +486,9 @@ export class TerminalSession {
     this.isEndingWithApp ||= this.isAtWork
     this.stopping = this.running
   }
-  endWithApp(): Promise<void> {
+  endWithApp(patienceMs?: number): Promise<void> {
     this.noteLeaving()
-    return this.stop()
+    return this.stop(patienceMs)
   }
   /** Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs` are killed. */
   async stop(patienceMs?: number): Promise<void> {

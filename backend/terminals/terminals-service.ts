@@ -416,6 +416,10 @@ export function createTerminalsService(
         await [...sessions.values()].find(({ id }) => id === sessionId)?.stopOrEnd()
         return null
       },
+      async end_session_with_app({ sessionId, now }) {
+        await [...sessions.values()].find(({ id }) => id === sessionId)?.endWithApp(now ? 0 : Infinity)
+        return null
+      },
 
       resolve_terminal_runtime_notification({ sessionId, ...exit }) {
         const session = [...sessions.values()].find(({ id }) => id === sessionId)
