@@ -227,12 +227,30 @@ export class TerminalSession {
   /**
    * Begins a new stream of output. Its epoch is new, too, by which the views notice that they have to load their content again.
    */
-  private beginStream(seed: Buffer = Buffer.alloc(0), from = this.ring.endOffset - seed.length): void {
+  private beginStream(
+    seed: Buffer = Buffer.alloc(0),
+    from = this.ring.endOffset - seed.length,
+    keepsBlocks = false,
+  ): void {
     this.frames.flush()
     this.epoch++
     this.ring = this.fitted(new OutputRing(seed))
-    this.blocks?.move(from, seed)
+    this.blocks?.move(from, seed, keepsBlocks)
     this.frames = this.newFrames()
+  }
+  /** Reads a script's output for its lines. That of a shell is kept byte by byte, because it is divided into commands. */
+  settle(): Promise<void> {
+    if (!this.blocks) this.ring.settle()
+    return this.ring.whenSettled()
+  }
+  /**
+   * Brings back the beginning of a command's long output for a new view. Only its lines are kept, which are shorter than what the
+   * command has printed, so they begin a new stream.
+   */
+  bringBackLines(): void {
+    if (!this.blocks?.hasLostStart(this.ring)) return
+    const seed = this.ring.seed()
+    this.beginStream(seed, this.ring.endOffset - seed.length, true)
   }
   /** Adds text at the beginning of a new stream, before any output is sent to views. */
   private printFirst(text: string): void {
@@ -530,6 +548,7 @@ export class TerminalSession {
   /** Changes the terminal's size. Returns false if it has that size already. */
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
+    if (this.size.cols !== cols) void this.settle()
     this.size = { cols, rows }
     this.blocks?.noteResize(this.size)
     this.pty?.resize(cols, rows)

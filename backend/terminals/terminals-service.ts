@@ -449,7 +449,8 @@ export function createTerminalsService(
         const session = ensure(paneId, binding)
         const stream = pages.streamOf(from, paneId)
         const { pace } = stream
-        const isCatchingUp = pace.hasMissedOutput && pages.of(from).views.has(viewId)
+        const isNew = !pages.of(from).views.has(viewId)
+        const isCatchingUp = pace.hasMissedOutput && !isNew
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
         if (session.kind === 'shell' && !session.running)
@@ -462,7 +463,9 @@ export function createTerminalsService(
         else if (session.running && !isCatchingUp) session.redraw()
         // Sends waiting output first. The view's first content includes it already, and would otherwise be followed by the same
         // output again.
+        if (isNew) await session.settle()
         session.flush()
+        if (isNew) session.bringBackLines()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision

@@ -738,6 +738,12 @@ export class BlockTracker {
       ...(this.shellChangedAt > fromRevision && { shell: this.shell }),
     }
   }
+  /** True if there is a command whose output begins before the first offset, and ends after the second one. */
+  spans(first: number, second: number): boolean {
+    return this.blocks.some(
+      ({ outputStart, outputEnd }) => outputStart < first && (outputEnd ?? Infinity) > second,
+    )
+  }
   find(id: string): TerminalBlock | undefined {
     return this.blocks.find(block => block.id === id)
   }
@@ -751,11 +757,14 @@ export class BlockTracker {
   }
   /**
    * Adapts the blocks when the output's stream is replaced. The new stream begins with `length` bytes of the old one, starting at
-   * the old offset `from`. Blocks of earlier output are removed.
+   * the old offset `from`. Blocks of earlier output are removed, or stay without it if `keepsAll` is set.
    */
-  move(from: number, length: number): void {
+  move(from: number, length: number, keepsAll = false): void {
     const isKept = ({ outputStart, outputEnd }: TrackedBlock) =>
-      outputEnd === null || (outputStart >= from && outputStart < from + length) || outputEnd > from
+      keepsAll ||
+      outputEnd === null ||
+      (outputStart >= from && outputStart < from + length) ||
+      outputEnd > from
     const kept = this.blocks.filter(isKept)
     const gone = this.blocks.filter(block => !isKept(block))
     this.blocks = gone
@@ -763,7 +772,7 @@ export class BlockTracker {
     this.blocks = kept
     for (const block of kept) {
       block.outputStart = Math.max(0, block.outputStart - from)
-      if (block.outputEnd !== null) block.outputEnd = Math.min(length, block.outputEnd - from)
+      if (block.outputEnd !== null) block.outputEnd = Math.max(0, Math.min(length, block.outputEnd - from))
       this.note(block)
     }
     this.offset = this.gapStart = length

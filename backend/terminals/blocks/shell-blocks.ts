@@ -109,11 +109,15 @@ export class ShellBlocks {
     this.options.changed()
   }
 
+  /** True if a command's output is so long that only the ring still knows its beginning. */
+  hasLostStart(ring: OutputRing): boolean {
+    return this.tracker.spans(this.output.start, ring.start)
+  }
   /** Continues with a new stream of output. It begins with `kept`, which was at the offset `from` of the old one. */
-  move(from: number, kept: Buffer): void {
+  move(from: number, kept: Buffer, keepsAll = false): void {
     this.output.begin(0)
     if (kept.length) this.output.push(kept)
-    this.tracker.move(from, kept.length)
+    this.tracker.move(from, kept.length, keepsAll)
   }
   /** Removes all blocks, except for that of a running command. */
   clear(): void {
