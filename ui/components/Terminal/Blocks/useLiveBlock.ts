@@ -134,7 +134,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
       isCut: block.bytesStart > Math.max(block.outputStart, block.retainedStart),
       isEnding: false,
     }
-    if (bytes.length) terminal.write([...bytes])
+    if (bytes.length) terminal.write([...bytes], { cols: block.cols, rows: block.rows })
     return (mirror = opened)
   }
   function loadHead(block: HeldTerminalBlock): void {
