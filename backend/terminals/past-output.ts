@@ -47,7 +47,8 @@ export class PastOutput {
   private readonly modes: TerminalModes = new Map()
   private beginning = ''
   /** Output that the terminal hasn't read yet. It is about to read the first piece. */
-  private waiting: { bytes: Buffer; size: TerminalSize; done?: () => void }[] = []
+  private waiting: { bytes: Buffer; size: TerminalSize }[] = []
+  private whenIdle: (() => void)[] = []
   /** Where the latest run of a script begins. */
   private nextRun: IMarker | undefined
   private text: Buffer | null = null
@@ -86,19 +87,17 @@ export class PastOutput {
   }
   private readNext(): void {
     const [piece] = this.waiting
-    if (!piece) return
+    if (!piece) return this.whenIdle.splice(0).forEach(tell => tell())
     this.fit(piece.size)
     this.terminal.write(piece.bytes, () => {
       this.waiting.shift()
       this.text = null
-      piece.done?.()
       this.readNext()
     })
   }
-  /** Resolves when all output that was added so far has been read. */
+  /** Resolves when all output has been read. */
   async whenRead(): Promise<void> {
-    const last = this.waiting.at(-1)
-    if (last) await new Promise<void>(done => (last.done = done))
+    if (this.isReading) await new Promise<void>(done => this.whenIdle.push(done))
   }
   private fit({ cols, rows }: TerminalSize): void {
     if (this.terminal.cols === cols && this.terminal.rows === rows) return
