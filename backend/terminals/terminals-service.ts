@@ -470,7 +470,7 @@ export function createTerminalsService(
         // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
         const seed = session.ring.seed(output => {
-          if (blocks) return takeEnd(output)
+          if (blocks) return takeEnd(output, session.blocks!.isRunning ? session.size.rows : 0)
           return lines === undefined ? output : keepLastLines(output, lines)
         })
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)

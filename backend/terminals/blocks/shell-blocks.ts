@@ -64,6 +64,9 @@ export class ShellBlocks {
   get lasting(): string[] {
     return this.tracker.jobs.filter(({ pid }) => survivesTerminal(pid)).map(({ command }) => command)
   }
+  get isRunning(): boolean {
+    return this.tracker.list.running !== null
+  }
   get hasRunCommands(): boolean {
     return this.tracker.list.lastCommand !== null
   }
