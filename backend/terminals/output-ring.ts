@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
+import { overwritesLines } from '@shared/terminals/shorten-output.ts'
 import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 import { PastOutput } from './past-output.ts'
 
@@ -21,6 +22,8 @@ export class OutputRing {
   private file: string | null = null
   private lastRead: WeakRef<Buffer> | undefined
   private past: PastOutput | null = null
+  /** Offset up to which `past` has the output. */
+  private settled = 0
   endOffset = 0
   /** Returns the size of the terminal in which the program prints. */
   terminalSize = (): TerminalSize => ({ cols: 80, rows: 24 })
@@ -52,6 +55,25 @@ export class OutputRing {
     this.chunks = []
     this.past = null
   }
+  /** Offset from which on every byte is kept. */
+  get start(): number {
+    return this.endOffset - this.size
+  }
+  /**
+   * Reads all output for its lines if the program has overwritten some. Done before the terminal gets another width, in which each
+   * state of such a line would be wrapped, and stay.
+   */
+  settle(): void {
+    const fresh = this.file ? null : this.read(Math.max(this.settled, this.start), Infinity)
+    if (!fresh || !overwritesLines(fresh)) return
+    this.past ??= new PastOutput()
+    this.past.push(fresh, this.terminalSize())
+    this.settled = this.endOffset
+  }
+  /** Resolves when the lines of the output are known. */
+  async whenSettled(): Promise<void> {
+    await this.past?.whenRead()
+  }
   /** True while earlier output is still being read for its lines. */
   get isBehind(): boolean {
     return this.past?.isReading ?? false
@@ -73,6 +95,7 @@ export class OutputRing {
   push(bytes: Buffer): void {
     if (this.file) {
       this.chunks = [...this.held]
+      this.size = this.chunks[0]!.length
       this.file = null
     }
     this.chunks.push(bytes)
@@ -82,12 +105,19 @@ export class OutputRing {
   }
   private handOn(): void {
     let count = 0
+    const { start } = this
     while (this.size - this.chunks[count]!.length >= LIMIT) this.size -= this.chunks[count++]!.length
     if (!count) return
     const old = Buffer.concat(this.chunks.splice(0, count))
     noteModes(this.modes, old)
-    this.past ??= new PastOutput(() => this.terminalSize())
-    this.past.push(old, Buffer.concat(this.chunks))
+    if (this.settled >= this.start) return
+    this.past ??= new PastOutput()
+    this.past.push(
+      old.subarray(Math.max(0, this.settled - start)),
+      this.terminalSize(),
+      Buffer.concat(this.chunks),
+    )
+    this.settled = this.start
   }
 
   /**
@@ -98,6 +128,11 @@ export class OutputRing {
   seed(cut = (output: Buffer) => output): Buffer {
     const { held, past } = this
     if (!past) return blankQuestions(cut(held.length === 1 ? held[0]! : Buffer.concat(held)))
+    const lines = () => {
+      const rest = this.read(this.settled, Infinity)!
+      return blankQuestions(cut(Buffer.concat([past.read(this.terminalSize()), rest])))
+    }
+    if (this.settled > this.start) return lines()
     const latest = Buffer.concat(held)
     // Begins with a complete line. The incomplete one before it is replaced by the modes that earlier output has set. The length
     // stays the same, so that offsets are valid.
@@ -107,10 +142,11 @@ export class OutputRing {
     if (modes.length <= line) latest.write(modes, 0, 'latin1')
     const end = cut(latest)
     // Reading the earlier lines takes time, so it is done only for a part that contains them.
-    return blankQuestions(end === latest ? cut(Buffer.concat([past.read(), ...held])) : end)
+    return end === latest ? lines() : blankQuestions(end)
   }
   /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. */
   read(offset: number, limit: number): Buffer | null {
+    if (offset < this.start) return null
     const chunks = this.held
     let index = chunks.length
     let start = this.endOffset

@@ -1,14 +1,17 @@
 import { createRequire } from 'node:module'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
+import type { IMarker } from '@xterm/headless'
 import { movesUp, shortenOutput } from '@shared/terminals/shorten-output.ts'
 import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
+import { NEXT_RUN } from './script-runs.ts'
 
 const LINES = 5000
 /** Size of the pieces in which the hidden terminal reads output. The backend answers other requests in between. */
 const PIECE = 64 * 1024
 const LINE_FEED = 10
-/** Marks with which a script's next run, or a shell's next command, begins. */
-const BEGINNINGS = ['\x1b]633;R', '\x1b]633;C']
+const NOTHING = Buffer.alloc(0)
+/** Mark with which the output of a shell's next command begins. */
+const NEXT_COMMAND = '\x1b]633;C'
 const CLEAR = '\x1b[2J\x1b[3J\x1b[H'
 /** Modes that the serializer leaves out: a hidden cursor, and the form of reports about the mouse. */
 const OTHER_MODES = ['25', '1006']
@@ -18,7 +21,9 @@ const require = createRequire(import.meta.url)
 function openTerminal() {
   const { Terminal } = require('@xterm/headless') as typeof import('@xterm/headless')
   const { SerializeAddon } = require('@xterm/addon-serialize') as typeof import('@xterm/addon-serialize')
-  const terminal = new Terminal({ scrollback: LINES, allowProposedApi: true })
+  // As in the views, what a script's next run clears from the screen can still be scrolled to.
+  const options = { scrollback: LINES, scrollOnEraseInDisplay: true, allowProposedApi: true }
+  const terminal = new Terminal(options)
   const serializer = new SerializeAddon()
   terminal.loadAddon(serializer)
   return { terminal, serializer }
@@ -34,7 +39,7 @@ function countLines(output: Buffer): number {
 
 /**
  * Keeps the lines of output that is too old to be kept byte by byte, as they stand in a terminal. So a line that was overwritten,
- * as by a progress bar, takes no room. Only the output of the latest run or command is kept.
+ * as by a progress bar, takes no room. Of a shell's output, only that of the latest command is kept.
  */
 export class PastOutput {
   private readonly terminal
@@ -42,60 +47,77 @@ export class PastOutput {
   private readonly modes: TerminalModes = new Map()
   private beginning = ''
   /** Output that the terminal hasn't read yet. It is about to read the first piece. */
-  private waiting: Buffer[] = []
+  private waiting: { bytes: Buffer; size: TerminalSize }[] = []
+  private whenIdle: (() => void)[] = []
+  /** Where the latest run of a script begins. */
+  private nextRun: IMarker | undefined
   private text: Buffer | null = null
 
-  constructor(private readonly terminalSize: () => TerminalSize) {
+  constructor() {
     const { serializer, terminal } = openTerminal()
     this.terminal = terminal
     this.serializer = serializer
+    terminal.parser.registerOscHandler(633, mark => {
+      if (mark === 'R') this.nextRun = terminal.registerMarker(0)
+      return false
+    })
   }
 
   get isReading(): boolean {
     return this.waiting.length > 0
   }
 
-  /** Adds output that is followed by `next`, which is still kept byte by byte. */
-  push(output: Buffer, next: Buffer): void {
+  /** Adds output that was printed in a terminal of a certain size. `next` is output that follows it. */
+  push(output: Buffer, size: TerminalSize, next = NOTHING): void {
     let added = output
-    const at = Math.max(...BEGINNINGS.map(mark => output.lastIndexOf(mark)))
+    const at = output.lastIndexOf(NEXT_COMMAND)
     if (at >= 0) {
       const end = output.indexOf(7, at) + 1 || output.length
       this.beginning = output.toString('latin1', at, end)
       added = Buffer.concat([Buffer.from(`\x1bc`), output.subarray(end)])
     }
     noteModes(this.modes, added)
-    const [current, ...others] = this.waiting
-    const late = Buffer.concat([...others, added])
     // Lines that `next` scrolls out of the terminal needn't be read. There are many if a program prints without end.
-    const { cut, standIn } = shortenOutput(late, LINES - countLines(next))
-    const rest = cut ? Buffer.concat([Buffer.from(CLEAR), standIn, late.subarray(cut)]) : late
-    this.waiting = current ? [current] : []
-    for (let from = 0; from < rest.length; from += PIECE) this.waiting.push(rest.subarray(from, from + PIECE))
-    if (!current) this.readNext()
+    const { cut, standIn } = shortenOutput(added, LINES - countLines(next))
+    const rest = cut ? Buffer.concat([Buffer.from(CLEAR), standIn, added.subarray(cut)]) : added
+    const isIdle = !this.waiting.length
+    for (let from = 0; from < rest.length; from += PIECE)
+      this.waiting.push({ bytes: rest.subarray(from, from + PIECE), size })
+    if (isIdle) this.readNext()
   }
   private readNext(): void {
     const [piece] = this.waiting
-    if (!piece) return
-    this.fit()
-    this.terminal.write(piece, () => {
+    if (!piece) return this.whenIdle.splice(0).forEach(tell => tell())
+    this.fit(piece.size)
+    this.terminal.write(piece.bytes, () => {
       this.waiting.shift()
       this.text = null
       this.readNext()
     })
   }
-  private fit(): void {
-    const { cols, rows } = this.terminalSize()
+  /** Resolves when all output has been read. */
+  async whenRead(): Promise<void> {
+    if (this.isReading) await new Promise<void>(done => this.whenIdle.push(done))
+  }
+  private fit({ cols, rows }: TerminalSize): void {
     if (this.terminal.cols === cols && this.terminal.rows === rows) return
     this.terminal.resize(cols, rows)
     this.text = null
   }
 
-  /** Returns output that draws the kept lines, and leaves a terminal as the original output would. */
-  read(): Buffer {
-    this.fit()
+  /** Returns output that draws the kept lines in a terminal of this size, and leaves that as the original output would. */
+  read(size: TerminalSize): Buffer {
+    if (!this.waiting.length) this.fit(size)
     const modes = new Map([...this.modes].filter(([mode]) => OTHER_MODES.includes(mode)))
-    this.text ??= Buffer.from(this.beginning + this.serializer.serialize() + writeModes(modes))
-    return Buffer.concat([this.text, ...this.waiting])
+    this.text ??= Buffer.from(this.beginning + this.serialize() + writeModes(modes))
+    return Buffer.concat([this.text, ...this.waiting.map(({ bytes }) => bytes)])
+  }
+  private serialize(): string {
+    const { serializer, terminal } = this
+    const start = this.nextRun?.line ?? -1
+    const { baseY } = terminal.buffer.normal
+    if (start < 1 || start > baseY) return serializer.serialize()
+    const former = serializer.serialize({ range: { start: 0, end: start - 1 }, excludeModes: true })
+    return `${former}\x1b[0m\r\n${NEXT_RUN}${serializer.serialize({ scrollback: baseY - start })}`
   }
 }

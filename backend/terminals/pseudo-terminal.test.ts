@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
-function run(command: string): {
+function run(
+  command: string,
+  isScript = true,
+): {
   terminal: PseudoTerminal
   output: () => string
   exit: Promise<number | null>
@@ -14,7 +17,7 @@ function run(command: string): {
     args: ['-c', command],
     cwd: '/',
     env: process.env as Record<string, string>,
-    isScript: true,
+    isScript,
     cols: 80,
     rows: 24,
     onData: bytes => pieces.push(bytes),
@@ -83,3 +86,18 @@ test('a script may save for long after the first stop, and a second stop ends it
   await hurried.terminal.stop(0)
   expect(await hurried.exit).toBe(9)
 })
+
+test.skipIf(process.platform !== 'linux')(
+  'a shell ends although a program in it takes Ctrl+C for a key, as editors do',
+  async () => {
+    const editor =
+      "process.stdin.setRawMode(true).resume(); process.on('SIGINT', () => {}); console.log('up')"
+    const { terminal, output, exit } = run(
+      `set -m; "${process.execPath}" -e "${editor}"; read -r rest`,
+      false,
+    )
+    await expect.poll(output).toContain('up')
+    await terminal.stop(Infinity)
+    expect(await exit).not.toBe(0)
+  },
+)

@@ -1,3 +1,4 @@
+import { spawnSync, type StdioOptions } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
@@ -247,11 +248,26 @@ export class PseudoTerminal {
     this.patientUntil = Math.min(this.patientUntil, performance.now() + patienceMs)
     return (this.stopping ??= this.end())
   }
+  /**
+   * Returns a function that tells when a program had enough time. One that takes single keys, such as an editor or a database's
+   * prompt, has got Ctrl+C as one of them, and waits for the next. It isn't saving, so in a shell it gets no more than `SAVE_MS`.
+   */
+  private watchPatience(): () => boolean {
+    let nextLook = performance.now() + SAVE_MS
+    return () => {
+      const now = performance.now()
+      if (now > this.patientUntil) return true
+      if (this.options.isScript || this.otherEnd === null || now < nextLook) return false
+      nextLook = now + SAVE_MS
+      const stdio: StdioOptions = [this.otherEnd, 'pipe', 'ignore']
+      return spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout?.includes('-icanon') ?? false
+    }
+  }
   private async end(): Promise<void> {
     if (process.platform === 'win32') return this.close(SAVE_MS)
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
-    await interruptProcesses(this.listNext(), () => performance.now() > this.patientUntil)
+    await interruptProcesses(this.listNext(), this.watchPatience())
     await endProcesses(() => this.listNext(), LAST_MS)
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')

@@ -1,7 +1,7 @@
 import { leaveModes } from './kept-modes.ts'
 
 /** Marks in the output where a run of a script begins. Terminals ignore this sequence. */
-const NEXT_RUN = '\x1b]633;R\x07'
+export const NEXT_RUN = '\x1b]633;R\x07'
 
 /**
  * Returns what is printed before a script runs again: it clears the screen. The earlier output can still be scrolled to, and ends

@@ -13,7 +13,8 @@ test('output that a shell prints as it ends is stored once, however often the en
   const documents = { put() {}, list: () => [], delete() {} }
   const records = new TerminalRecords({ folder, database: { documents } } as unknown as Backend)
   const ring = new OutputRing()
-  const session = { key: 'shell', ring, running: true, store: () => ({ key: 'shell', epoch: 1 }) }
+  const store = () => ({ key: 'shell', epoch: 1 })
+  const session = { key: 'shell', ring, running: true, store, settle: () => Promise.resolve() }
   const note = () => records.note(session as unknown as TerminalSession)
   const stored = () =>
     readdirSync(join(folder, 'terminals')).map(name => readFileSync(join(folder, 'terminals', name), 'utf8'))

@@ -169,6 +169,7 @@ export class TerminalRecords {
   }
   private async writeOutput(session: TerminalSession, file: string): Promise<number> {
     const { ring, running } = session
+    await session.settle()
     const { endOffset } = ring
     const output = ring.seed()
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })

@@ -31,19 +31,12 @@ import { OutputRing } from './output-ring.ts'
 import { plainOutput } from './plain-output.ts'
 import { canTellFront, findShellFolder, hasStartedAnything, isInFront, listJobs } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
-import { noteBusyPrinting } from './processor-share.ts'
+import { ReadBudget } from './read-budget.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { KEYS_BEFORE_EMPTYING, type PrepareSuccessor } from './shell-integration.ts'
 import { printNextRun } from './script-runs.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
-const READ_BUDGET = 1024 * 1024
-/** Cost of reading any output, however short, in bytes. Added to the output's length. */
-const READ_EFFORT = 2048
-const BUSY_PRINTING = 64 * 1024
-const REST_MS = 4
-/** Longest pause for a program that prints much. During a longer one, output could be lost that comes at the program's end. */
-const MAX_REST_MS = 100
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
 const MAX_COMMANDS = 500
@@ -54,11 +47,6 @@ const PROMPT_MARK = '\x1b]633;P;'
 const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const INPUT_MARK = '\x1b]633;B'
 const RUN_MARK = '\x1b]633;C'
-/**
- * Number of terminals that are paused because they print much. They share one READ_BUDGET, so that all together print no more
- * than one would alone.
- */
-let pausedTerminals = 0
 
 /** Data to restore a terminal after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
@@ -150,10 +138,7 @@ export class TerminalSession {
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
-  private budget = READ_BUDGET
-  /** Number of bytes since the program was last reported as printing much. */
-  private printed = 0
-  private isResting = false
+  private readonly budget = new ReadBudget(() => this.events.isDrawing(this) || this.ring.isBehind)
   private exit: Promise<void> = Promise.resolve()
 
   constructor(
@@ -227,12 +212,30 @@ export class TerminalSession {
   /**
    * Begins a new stream of output. Its epoch is new, too, by which the views notice that they have to load their content again.
    */
-  private beginStream(seed: Buffer = Buffer.alloc(0), from = this.ring.endOffset - seed.length): void {
+  private beginStream(
+    seed: Buffer = Buffer.alloc(0),
+    from = this.ring.endOffset - seed.length,
+    keepsBlocks = false,
+  ): void {
     this.frames.flush()
     this.epoch++
     this.ring = this.fitted(new OutputRing(seed))
-    this.blocks?.move(from, seed)
+    this.blocks?.move(from, seed, keepsBlocks)
     this.frames = this.newFrames()
+  }
+  /** Reads a script's output for its lines. That of a shell is kept byte by byte, because it is divided into commands. */
+  settle(): Promise<void> {
+    if (!this.blocks) this.ring.settle()
+    return this.ring.whenSettled()
+  }
+  /**
+   * Brings back the beginning of a command's long output for a new view. Only its lines are kept, which are shorter than what the
+   * command has printed, so they begin a new stream.
+   */
+  bringBackLines(): void {
+    if (!this.blocks?.hasLostStart(this.ring)) return
+    const seed = this.ring.seed()
+    this.beginStream(seed, this.ring.endOffset - seed.length, true)
   }
   /** Adds text at the beginning of a new stream, before any output is sent to views. */
   private printFirst(text: string): void {
@@ -349,28 +352,7 @@ export class TerminalSession {
     if (marks.length) this.frames.flush()
     this.emitPendingEvents()
     this.events.changed(this, marks.length ? undefined : 'output')
-    // A program that prints without end is paused regularly, so that the backend can answer other requests.
-    const effort = bytes.length + READ_EFFORT
-    const { pty } = this
-    this.printed += effort
-    if (pty && this.printed > BUSY_PRINTING) {
-      this.printed = 0
-      noteBusyPrinting(pty.pid)
-    }
-    this.budget -= effort
-    if (this.budget > 0 || this.isResting) return
-    const latest = performance.now() + MAX_REST_MS
-    const goOn = () => {
-      // The program waits until its output is drawn, as it does in any terminal.
-      const isBehind = this.events.isDrawing(this) || this.ring.isBehind
-      if (isBehind && performance.now() < latest) return setTimeout(goOn, REST_MS)
-      this.isResting = false
-      this.budget = READ_BUDGET / pausedTerminals--
-      pty?.resume()
-    }
-    this.isResting = true
-    pty?.pause()
-    setTimeout(goOn, REST_MS * pausedTerminals++)
+    if (this.pty) this.budget.spend(this.pty, bytes.length)
   }
 
   private emitPendingEvents(): void {
@@ -486,9 +468,9 @@ export class TerminalSession {
     this.isEndingWithApp ||= this.isAtWork
     this.stopping = this.running
   }
-  endWithApp(): Promise<void> {
+  endWithApp(patienceMs?: number): Promise<void> {
     this.noteLeaving()
-    return this.stop()
+    return this.stop(patienceMs)
   }
   /** Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs` are killed. */
   async stop(patienceMs?: number): Promise<void> {
@@ -530,6 +512,7 @@ export class TerminalSession {
   /** Changes the terminal's size. Returns false if it has that size already. */
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
+    if (this.size.cols !== cols) void this.settle()
     this.size = { cols, rows }
     this.blocks?.noteResize(this.size)
     this.pty?.resize(cols, rows)

@@ -2,6 +2,7 @@ import xterm from '@xterm/headless'
 import { expect, test } from 'vitest'
 import { keepLastLines } from './last-lines.ts'
 import { blankQuestions, OutputRing } from './output-ring.ts'
+import { printNextRun, takeLastRun } from './script-runs.ts'
 import { ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 test('only marks with the key count, and the key is removed, wherever the stream is cut', () => {
@@ -96,6 +97,28 @@ test.each([
     expect(await draw(ring.seed(output => keepLastLines(output, 900)))).toEqual(expected)
   },
 )
+
+test('lines that were overwritten stay single lines in a narrower terminal, also those of earlier runs', async () => {
+  const ring = new OutputRing()
+  let size = SIZE
+  ring.terminalSize = () => size
+  const run = (name: string) => {
+    for (let n = 0; n <= 3000; n++) {
+      ring.push(Buffer.from(`\r${`${n}`.padEnd(59, '=')}`))
+      if (n % 600 === 0) ring.push(Buffer.from(`\r\x1b[K${name} ${n}\r\n`))
+    }
+  }
+  run('first')
+  ring.push(Buffer.from(printNextRun(ring.seed())))
+  run('second')
+  ring.settle()
+  size = { cols: 30, rows: 10 }
+  await ring.whenSettled()
+  const lines = (output: Buffer) => output.toString().match(/(?:first|second) \d+|=+/g)
+  const all = ['first', 'second'].map(name => [0, 600, 1200, 1800, 2400, 3000].map(n => `${name} ${n}`))
+  expect(lines(ring.seed())).toEqual(all.flat())
+  expect(lines(ring.seed(takeLastRun))).toEqual(all[1])
+})
 
 test('a hidden cursor stays hidden when the output that hid it is dropped', async () => {
   const ring = new OutputRing()

@@ -464,6 +464,23 @@ test('a background job is named although the shell is still busy with its prompt
     .toMatchObject([{ live: true, command: 'touch ~/slow; sleep 99 &' }])
   goOn()
 })
+test('a new view gets the first lines of a command that has drawn its progress for hours', async () => {
+  const { last, submit, read } = await openShell('bash', '')
+  await submit('echo one')
+  const draw = "for n in range(130000): print(f'minute {n}\\r\\n' if n % 600 == 0 else f'{n:70}\\r', end='')"
+  writeFileSync(join(folder, 'train.py'), draw)
+  await submit('python3 ~/train.py')
+  await expect.poll(last).toMatchObject({ command: 'python3 ~/train.py', status: 'done' })
+  await handlers.detach_terminal_view({ paneId: 'a', viewId: 'a' })
+  const { blocks } = await read()
+  expect(blocks.map(({ command }) => command)).toEqual(['echo one', 'python3 ~/train.py'])
+  const view = { paneId: 'a', blockId: blocks[1]!.id, endOffset: null }
+  const { dataBase64 } = await handlers.terminal_block_output(view)
+  const lines = Buffer.from(dataBase64, 'base64')
+    .toString()
+    .match(/minute \d+/g)
+  expect(lines).toEqual(Array.from({ length: 217 }, (_, n) => `minute ${n * 600}`))
+})
 test.skipIf(!findProgram('zsh'))('zsh can ask about the spelling of a command', async () => {
   const { last, submit, type } = await openShell('zsh', 'setopt correct\n')
   await submit('ech one')

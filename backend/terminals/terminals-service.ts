@@ -416,6 +416,10 @@ export function createTerminalsService(
         await [...sessions.values()].find(({ id }) => id === sessionId)?.stopOrEnd()
         return null
       },
+      async end_session_with_app({ sessionId, now }) {
+        await [...sessions.values()].find(({ id }) => id === sessionId)?.endWithApp(now ? 0 : Infinity)
+        return null
+      },
 
       resolve_terminal_runtime_notification({ sessionId, ...exit }) {
         const session = [...sessions.values()].find(({ id }) => id === sessionId)
@@ -445,7 +449,8 @@ export function createTerminalsService(
         const session = ensure(paneId, binding)
         const stream = pages.streamOf(from, paneId)
         const { pace } = stream
-        const isCatchingUp = pace.hasMissedOutput && pages.of(from).views.has(viewId)
+        const isNew = !pages.of(from).views.has(viewId)
+        const isCatchingUp = pace.hasMissedOutput && !isNew
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
         if (session.kind === 'shell' && !session.running)
@@ -458,12 +463,14 @@ export function createTerminalsService(
         else if (session.running && !isCatchingUp) session.redraw()
         // Sends waiting output first. The view's first content includes it already, and would otherwise be followed by the same
         // output again.
+        if (isNew) await session.settle()
         session.flush()
+        if (isNew) session.bringBackLines()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
         const seed = session.ring.seed(output => {
-          if (blocks) return takeEnd(output)
+          if (blocks) return takeEnd(output, session.blocks!.isRunning ? session.size.rows : 0)
           return lines === undefined ? output : keepLastLines(output, lines)
         })
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)

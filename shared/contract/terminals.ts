@@ -193,6 +193,8 @@ export interface TerminalsCommands {
   clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
   clear_terminal_history: Command<{ key: string }, null>
   stop_session: Command<{ sessionId: string }, null>
+  /** Ends a program because Orvo is about to close. It may take as long as it needs to save, unless it has to end `now`. */
+  end_session_with_app: Command<{ sessionId: string; now: boolean }, null>
   list_terminal_pane_states: Command<null, TerminalPaneState[]>
   list_pane_statuses: Command<null, PaneStatus[]>
   terminal_block_output: Command<

@@ -525,6 +525,7 @@ export const COMMAND_RIGHTS = {
   clear_terminal_pane: 'payload',
   clear_terminal_history: 'payload',
   stop_session: 'payload',
+  end_session_with_app: 'desktop',
   list_terminal_pane_states: 'payload',
   list_pane_statuses: 'read',
   terminal_block_output: 'payload',

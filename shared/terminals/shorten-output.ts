@@ -83,6 +83,12 @@ export function movesUp(bytes: Uint8Array): boolean {
   }
   return false
 }
+/** Whether an output goes back and writes in the same place again, as progress bars do. */
+export function overwritesLines(output: Uint8Array): boolean {
+  for (let at = output.indexOf(CR); at >= 0; at = output.indexOf(CR, at + 1))
+    if (output[at + 1]! > CR) return true
+  return movesUp(output)
+}
 
 /**
  * Leaves out lines that would scroll out of the terminal's buffer anyway. The terminal looks the same as with the complete

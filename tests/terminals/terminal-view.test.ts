@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
@@ -56,4 +56,32 @@ test('an agent writes the command that a person describes at the prompt', async 
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Run', exact: true }).click()
   await expect.poll(() => screenText(page)).toMatch(/^\$ echo suggested\s+suggested\s+\$ /)
+})
+
+test('closing waits for a program that saves, and names it', async () => {
+  const folder = makeTestFolder()
+  const shop = join(folder, 'home', 'shop')
+  mkdirSync(shop)
+  const train = `const { existsSync, writeFileSync } = require('fs')
+process.on('SIGINT', () => setInterval(() => existsSync('go') && process.exit(writeFileSync('model', 'whole')), 50))
+console.log('training')
+setInterval(() => {}, 1000)`
+  writeFileSync(join(shop, 'train.cjs'), train)
+  app = await openApp({ folder, env: { SHELL: '/bin/bash' }, projects: [shop] })
+  const { host, page } = app
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
+  await page.getByLabel('Command', { exact: true }).first().fill('node train.cjs')
+  await page.keyboard.press('Enter')
+  await page.locator('.xterm-rows').getByText('training').waitFor()
+  const closed = new Promise(done => host.once('exit', done))
+  await page.evaluate(() => void window.sidecar!.window.close())
+  await page.getByRole('button', { name: 'End and close' }).click()
+  await page
+    .getByRole('dialog', { name: 'Waiting for programs to end' })
+    .getByText('node train.cjs')
+    .waitFor()
+  writeFileSync(join(shop, 'go'), '')
+  await closed
+  expect(readFileSync(join(shop, 'model'), 'utf8')).toBe('whole')
 })

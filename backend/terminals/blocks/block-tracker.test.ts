@@ -28,7 +28,7 @@ function play({ key, events }: Recording) {
     tracker.take(bytes, marks, at)
     output.push(bytes)
     marks = []
-    const patch = tracker.patchSince(revision, 0)
+    const patch = tracker.list.patchSince(revision, 0)
     for (const block of patch?.upserts ?? []) seen.set(block.id, block)
     // What a shell prints before it asks for the rest of a line is shown only until then.
     for (const id of patch?.removed ?? []) {
@@ -62,7 +62,7 @@ test('only characters typed ahead begin the next command, not arrow keys or repo
     const mark = { letter: letter ?? '', rest: '', start: 0, end: 0 }
     tracker.take(Buffer.from(text), letter ? [mark] : [], 0)
   }
-  const typedAhead = () => tracker.snapshot(1, 0).shell.typedAhead?.text ?? null
+  const typedAhead = () => tracker.list.snapshot(1, 0).shell.typedAhead?.text ?? null
   print('', 'P')
   print('\x1b[?2004h$ \x1b]633;B\x07')
   tracker.noteTyping('\x1b[A')
@@ -97,7 +97,7 @@ test.each([
   tracker.noteTyping(keys)
   tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
   tracker.take(Buffer.from(`\x1b[?2004h$ \x1b]633;B\x07${drawn}`), [], 0)
-  expect(tracker.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
+  expect(tracker.list.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
 })
 
 test.each([
@@ -114,7 +114,7 @@ test.each([
     tracker.noteTyping(keys)
     mark('e', 'ls')
     mark('C')
-    expect(tracker.running?.command).toBe(name)
+    expect(tracker.list.running?.command).toBe(name)
   },
 )
 
@@ -140,7 +140,7 @@ test('the echo of keys that are pressed before the shell is ready does not count
   for (const key of ['\x1b', '\x1b[A', 'l']) tracker.noteTyping(key)
   tracker.take(Buffer.from('Welcome\r\n^[^[[Al'), [], 0)
   tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
-  expect(tracker.snapshot(1, 0).blocks).toMatchObject([{ lineCount: 1 }])
+  expect(tracker.list.snapshot(1, 0).blocks).toMatchObject([{ lineCount: 1 }])
 })
 
 test('an unfinished command of several lines is returned as a whole, without lines that the shell refused', () => {
@@ -157,7 +157,7 @@ test('an unfinished command of several lines is returned as a whole, without lin
   prompt()
   tracker.noteTyping('ls')
   mark('L', 'ls')
-  expect([takenBack, tracker.snapshot(1, 0).shell.typedAhead?.text]).toEqual([[], 'ls'])
+  expect([takenBack, tracker.list.snapshot(1, 0).shell.typedAhead?.text]).toEqual([[], 'ls'])
   tracker.noteTyping('\x03')
   prompt()
   for (const keys of ['for i in 1 2; do', '\r', 'echo $i']) tracker.noteTyping(keys)
@@ -208,9 +208,9 @@ test('after an unfinished line, fish is at its prompt again once it has reported
   tracker.submit('echo "')
   print('\x1b[?2004l\x1b[?2004hecho "\r\n', '')
   tracker.cancelUnfinished()
-  expect(tracker.snapshot(1, 0).shell).toMatchObject({ atPrompt: false, unfinished: { text: 'echo "' } })
+  expect(tracker.list.snapshot(1, 0).shell).toMatchObject({ atPrompt: false, unfinished: { text: 'echo "' } })
   print('\x1b[A\x1b[J', 'L')
-  expect(tracker.snapshot(1, 0).shell.atPrompt).toBe(true)
+  expect(tracker.list.snapshot(1, 0).shell.atPrompt).toBe(true)
 })
 
 test('a line that bash refuses gets a block with the error, and is not cancelled', () => {
@@ -224,7 +224,7 @@ test('a line that bash refuses gets a block with the error, and is not cancelled
   tracker.submit('echo "Fix it!now"')
   print('echo "Fix it!now"\r\n\x1b[?2004l\r')
   print(`bash: !now: event not found\r\n${prompt}`)
-  const { blocks, shell } = tracker.snapshot(1, 0)
+  const { blocks, shell } = tracker.list.snapshot(1, 0)
   expect(blocks).toMatchObject([{ command: 'echo "Fix it!now"', status: 'failed', lineCount: 1 }])
   expect(shell.atPrompt).toBe(true)
 })
@@ -240,7 +240,7 @@ test('a line that bash prints again with its "!$" replaced, and then wants more 
   tracker.submit('echo !$ \\')
   print('echo !$ \\\r\n\x1b[?2004l\r')
   for (const part of ['echo one \\\r\n', '\x1b[?2004h', '> ']) print(part)
-  expect([takenBack, tracker.snapshot(1, 0).blocks]).toEqual([['echo !$ \\'], []])
+  expect([takenBack, tracker.list.snapshot(1, 0).blocks]).toEqual([['echo !$ \\'], []])
 })
 
 test('lines that a full-screen program drew do not count', () => {
@@ -250,7 +250,7 @@ test('lines that a full-screen program drew do not count', () => {
   print('vim notes\r\n\x1b[?1049h1\r\n2\r\n', 'C')
   print('3\r\n\x1b[?1049lsaved\r\n')
   print('', 'D')
-  expect(tracker.snapshot(1, 0).blocks[0]!.lineCount).toBe(2)
+  expect(tracker.list.snapshot(1, 0).blocks[0]!.lineCount).toBe(2)
 })
 
 test('the sign that zsh overwrites before its first prompt makes no block, whatever hooks print behind it', () => {
@@ -259,7 +259,7 @@ test('the sign that zsh overwrites before its first prompt makes no block, whate
   const text = `${sign}\r \r\x1b]0;~/shop\x07\r\n`
   const { length } = text
   tracker.take(Buffer.from(text), [{ letter: 'P', rest: '', start: length, end: length }], 0)
-  expect(tracker.snapshot(1, 0).blocks).toEqual([])
+  expect(tracker.list.snapshot(1, 0).blocks).toEqual([])
 })
 
 test('a repeated greeting and a redrawn prompt make no blocks', () => {
@@ -275,7 +275,7 @@ test('a repeated greeting and a redrawn prompt make no blocks', () => {
     print('[I] \x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 300)
     // When bash has drawn its prompt once, it redraws only the last line of it, and on a busy machine it does so late.
     print('\r\x1b[K\r> \x1b]633;B\x07', 500)
-    return tracker.snapshot(1, 0).blocks.length
+    return tracker.list.snapshot(1, 0).blocks.length
   }
   const first = new BlockTracker()
   expect(play(first)).toBe(1)
@@ -295,7 +295,7 @@ test.each([
   tracker.take(Buffer.from(first), [], 1000)
   tracker.take(Buffer.from(second), [], 1001)
   const all = prompt + first + second
-  const [block] = tracker.snapshot(1, 0).blocks
+  const [block] = tracker.list.snapshot(1, 0).blocks
   expect(block ? all.slice(block.outputStart, block.outputEnd!) : null).toBe(printed)
 })
 
@@ -309,7 +309,7 @@ test.each([
   const prompt = '\x1b[?2004h$ \x1b]633;B\x07'
   tracker.take(Buffer.from(prompt), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
   for (const part of parts) tracker.take(Buffer.from(part), [], 1000)
-  const [block] = tracker.snapshot(1, 0).blocks
+  const [block] = tracker.list.snapshot(1, 0).blocks
   const shown = (prompt + parts.join('')).slice(block!.outputStart, block!.outputEnd!)
   expect([shown, block!.lineCount]).toEqual(['late\r\n', 1])
 })
@@ -333,7 +333,7 @@ test.each([
       tracker.take(Buffer.from(part), marks, index)
     }
     const text = Buffer.from(parts.join(''))
-    const shown = tracker
+    const shown = tracker.list
       .snapshot(1, 0)
       .blocks.map(one => text.toString('utf8', one.outputStart, one.outputEnd!))
     expect(shown).toEqual(['Listening\r\nReady\r\n'])
@@ -350,7 +350,7 @@ test.each([1, 2])('a job message that zsh prints after its prompt makes a block,
   // A theme redraws its prompt when it knows more, for example the state of git.
   tracker.take(Buffer.from(`\r\x1b[A${prompt}`), [], 2)
   const text = Buffer.from(prompt + news)
-  const found = tracker
+  const found = tracker.list
     .snapshot(1, 0)
     .blocks.map(block => text.toString('utf8', block.outputStart, block.outputEnd!))
   expect(found).toEqual(['[1]  + terminated  sleep 50\r\n'])
@@ -362,7 +362,7 @@ test('the echo of keys pressed while a shell starts is not output, and a complet
     const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
     tracker.take(Buffer.from(text), marks, 0)
   }
-  const read = () => tracker.snapshot(1, 0)
+  const read = () => tracker.list.snapshot(1, 0)
   print('Welcome\r\n')
   for (const key of 'exh\x7f\x7fcho one\rech') tracker.noteTyping(key)
   print('exh\b \b\b \bcho one\r\nech', 'P')
@@ -382,7 +382,7 @@ test('typed characters that a busy shell shows late behind its first prompt are 
   tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [mark], 0)
   for (const [index, text] of ['ec', 'ho', '\r\nNews\r\n'].entries())
     tracker.take(Buffer.from(text), [], 500 * (index + 1))
-  const { blocks, shell } = tracker.snapshot(1, 0)
+  const { blocks, shell } = tracker.list.snapshot(1, 0)
   expect([shell.typedAhead?.text, ...blocks.map(({ lineCount }) => lineCount)]).toEqual(['echo', 1])
 })
 
@@ -400,7 +400,7 @@ test.each([
   tracker.noteTyping('ls\r')
   print(inHooks, 'P')
   print(`${inPrompt}\x1b[?2004h$ \x1b]633;B\x07ls\r\n\x1b[?2004l\r`, 'E', 'C')
-  expect(tracker.snapshot(1, 0).blocks).toHaveLength(2)
+  expect(tracker.list.snapshot(1, 0).blocks).toHaveLength(2)
 })
 
 test.each([
@@ -425,7 +425,7 @@ test.each([
     print('\x1b[?2004h$ \x1b]633;B\x07')
     tracker.submit('npm pkg set')
     print('\x1b[?2004l\r', ['E', 'npm pkg set'], ['C'])
-    const { outputStart } = tracker.running!
+    const { outputStart } = tracker.list.running!
     const [before, after = ''] = keys.split('|')
     tracker.noteTyping(before!)
     print(printed, ['D', '0'])
@@ -433,7 +433,7 @@ test.each([
     print(after, ['P'])
     print(`\x1b[?2004h$ \x1b]633;B\x07${shown}`)
     if (shown.endsWith('\n')) print('\x1b[?2004l\r', ['E', shown.trim()], ['C'])
-    const [block] = tracker.snapshot(1, 0).blocks
+    const [block] = tracker.list.snapshot(1, 0).blocks
     expect(block).toMatchObject({ outputEnd: outputStart + end, lineCount: 1 })
   },
 )

@@ -1,13 +1,8 @@
-import { randomUUID } from 'node:crypto'
-import type {
-  BlockStreamPatch,
-  BlockStreamSnapshot,
-  ShellState,
-  TerminalBlock,
-} from '@shared/contract/terminals.ts'
+import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import { TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
+import { BlockList, type TrackedBlock } from './block-list.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
 import {
   beginsEmptied,
@@ -25,8 +20,6 @@ import {
 
 /** Drawing a prompt takes less time than this. Output that comes later is from another program. */
 const DRAWING_MS = 60
-const MAX_BLOCKS = 2000
-const MAX_STORED = 500
 /**
  * Size of the blocks into which output is split that belongs to no command. A view redraws such a block whenever it grows, so it
  * mustn't get long.
@@ -65,10 +58,6 @@ const PROMPT_END = '\x1b]633;B'
  */
 type Phase = 'starting' | 'running' | 'hooks' | 'ready' | 'waiting' | 'submitted' | 'taken' | 'cancelled'
 
-interface TrackedBlock extends TerminalBlock {
-  changedAt: number
-  origin: CommandOrigin
-}
 export interface StoredBlocks {
   blocks: TerminalBlock[]
   /** Offset of the end of the output at the time when the blocks were stored. */
@@ -113,12 +102,8 @@ function readTime(rest: string): number | null {
  * blocks of its own, so that nothing is left out.
  */
 export class BlockTracker {
-  private blocks: TrackedBlock[] = []
+  readonly list = new BlockList()
   private size = { cols: 80, rows: 24 }
-  private removed: { id: string; at: number }[] = []
-  private revision = 0
-  private shellChangedAt = 0
-  private shell: ShellState = { sawMarks: false, atPrompt: false, bracketedPaste: false, unfinished: null }
 
   private phase: Phase = 'starting'
   private offset = 0
@@ -173,35 +158,21 @@ export class BlockTracker {
   get keepsLines(): boolean {
     return this.shellName === 'fish'
   }
-  get running(): TerminalBlock | null {
-    const last = this.blocks.at(-1)
-    return last?.status === 'running' ? last : null
-  }
-  /** The last command. */
-  get latest(): TerminalBlock | null {
-    return this.blocks.findLast(({ command }) => command) ?? null
-  }
   /** True between a command's end and the next prompt, when the shell hasn't told yet whether it has left jobs. */
   get hasUntoldJobs(): boolean {
     return this.phase === 'hooks'
-  }
-  get hasRunCommands(): boolean {
-    return this.blocks.some(({ command }) => command)
   }
   /**
    * True if a command is running, but something waits for a line in the way that a shell does. It may be another shell, which
    * doesn't print the marks.
    */
   get seemsReady(): boolean {
-    const isAsking = ASKS.test(this.running?.command ?? '')
-    return this.phase === 'running' && this.shell.bracketedPaste && !isAsking
+    const isAsking = ASKS.test(this.list.running?.command ?? '')
+    return this.phase === 'running' && this.list.shell.bracketedPaste && !isAsking
   }
   /** Offset of the end of the last block. Later output belongs to no block yet. */
   get shownUpTo(): number {
-    return this.blocks.at(-1)?.outputEnd ?? 0
-  }
-  get currentRevision(): number {
-    return this.revision
+    return this.list.last?.outputEnd ?? 0
   }
 
   /** Reads new output, in which the marks have been found already. `now` is in milliseconds of any clock. */
@@ -230,7 +201,7 @@ export class BlockTracker {
     // Searches a little of the earlier output again, because an escape sequence may be divided between two pieces.
     const fresh = Math.max(0, before - 16)
     // Only a command ends the mode for pastes. fish 4 also turns it off while it waits, but reads pastes all the same.
-    if (this.gap.includes(PASTES_ON, fresh)) this.changeShell({ bracketedPaste: true })
+    if (this.gap.includes(PASTES_ON, fresh)) this.list.changeShell({ bracketedPaste: true })
     if (this.phase === 'ready') this.awaitPrompt(now)
     else if (this.phase === 'waiting') this.readAtPrompt(text, at, now)
     // fish also turns the mode for pastes off and on around key bindings, so that doesn't tell that it has taken the line.
@@ -250,11 +221,11 @@ export class BlockTracker {
   private showUnprompted(): void {
     const hasNoPrompt = this.phase === 'starting' || this.phase === 'hooks' || this.phase === 'taken'
     // Without marks, there are no blocks, and views show all output of the shell as it comes.
-    if (!hasNoPrompt || this.unprompted || !this.shell.sawMarks) return
+    if (!hasNoPrompt || this.unprompted || !this.list.shell.sawMarks) return
     const text = this.readHooks()
     if (!hasVisibleText(text)) return
     const outputStart = this.gapStart + countBlank(text)
-    this.unprompted = this.add({
+    this.unprompted = this.list.add({
       ...noCommand(),
       ...this.size,
       status: 'running',
@@ -264,8 +235,7 @@ export class BlockTracker {
   }
   private dropUnprompted(): void {
     if (!this.unprompted) return
-    this.blocks = this.blocks.filter(block => block !== this.unprompted)
-    this.removed.push({ id: this.unprompted.id, at: ++this.revision })
+    this.list.remove(new Set([this.unprompted]))
     this.unprompted = null
   }
   /** Returns what the shell and its hooks have printed since the last command, without the keys that the terminal has shown. */
@@ -282,7 +252,7 @@ export class BlockTracker {
   }
 
   private readOutput(bytes: Buffer): void {
-    const block = this.blocks.at(-1)!
+    const block = this.list.last!
     block.lineCount += this.countLines(bytes)
     const text = bytes.toString('latin1', Math.max(0, bytes.length - TAIL))
     this.tail = (this.tail + text).slice(-TAIL)
@@ -305,7 +275,7 @@ export class BlockTracker {
   private followPastes(text: string): void {
     const on = text.lastIndexOf(PASTES_ON)
     const off = text.lastIndexOf(PASTES_OFF)
-    if (on !== off) this.changeShell({ bracketedPaste: on > off })
+    if (on !== off) this.list.changeShell({ bracketedPaste: on > off })
   }
 
   /**
@@ -349,8 +319,8 @@ export class BlockTracker {
     }
   }
   private noteReady(): void {
-    if (!this.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.shell.bracketedPaste))
-      this.changeShell({ atPrompt: true })
+    if (!this.list.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.list.shell.bracketedPaste))
+      this.list.changeShell({ atPrompt: true })
   }
   private noteTypedAhead(): void {
     const end = this.typed ? this.gap.lastIndexOf(PROMPT_END) : -1
@@ -363,15 +333,15 @@ export class BlockTracker {
     // If the typed keys include Enter, the shell runs the line at once, so there is nothing to show in the composer.
     if (this.added.includes('\r')) return
     const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
-    if ((this.shell.typedAhead?.text ?? '') !== text)
-      this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
+    if ((this.list.shell.typedAhead?.text ?? '') !== text)
+      this.list.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
   /**
    * Removes typed keys from the end of the last command's output, where the terminal has shown them. They are at the prompt now,
    * so the command hasn't read them.
    */
   private cutUnread(keys: string): void {
-    const block = this.blocks.at(-1)
+    const block = this.list.last
     let shown = keys
     // Leaves out keys that were typed after the command's end, because they aren't in its output.
     while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
@@ -380,7 +350,7 @@ export class BlockTracker {
     this.tail = this.tail.slice(0, -shown.length)
     block.outputEnd -= shown.length
     block.lineCount += Number(endsInLine(this.tail)) - before - (shown.split('\n').length - 1)
-    this.note(block)
+    this.list.note(block)
   }
   private forgetTyping(): void {
     this.typed = this.added = this.echoed = ''
@@ -419,7 +389,7 @@ export class BlockTracker {
     const before = this.gap.slice(0, at - this.gapStart).slice(-TAIL)
     this.piece.lineCount +=
       text.split('\n').length - 1 + Number(endsInLine(before + text)) - Number(endsInLine(before))
-    this.note(this.piece)
+    this.list.note(this.piece)
     if (this.piece.outputEnd - this.piece.outputStart > MAX_PIECE) this.piece = null
   }
 
@@ -456,7 +426,7 @@ export class BlockTracker {
     this.enter('waiting', this.offset)
     this.submitted = null
     this.drawnAt = now
-    this.changeShell({ atPrompt: true })
+    this.list.changeShell({ atPrompt: true })
   }
 
   /** True once the shell has reacted to the submitted line. On a busy machine, even showing the line takes time. */
@@ -482,7 +452,7 @@ export class BlockTracker {
   /** Cancels the line in the shell, and puts its text back into the composer. */
   private returnToComposer(text: string): void {
     this.enter('cancelled', this.offset)
-    this.changeShell({ unfinished: { text, at: this.offset }, typedAhead: null })
+    this.list.changeShell({ unfinished: { text, at: this.offset }, typedAhead: null })
     this.events.unfinished?.(text)
   }
 
@@ -490,7 +460,7 @@ export class BlockTracker {
     return this.isTypingKnown ? Buffer.from(this.added.split('\r')[0]!, 'latin1').toString() : ''
   }
   private takeMark({ letter, rest }: ShellMark, start: number, end: number): void {
-    if (!this.shell.sawMarks) this.changeShell({ sawMarks: true })
+    if (!this.list.shell.sawMarks) this.list.changeShell({ sawMarks: true })
     if (letter === 'E' || letter === 'e') {
       this.isAccepted = true
       // The shell takes the line from its history. If it wasn't kept there, the shell reports an older line. So the submitted
@@ -521,7 +491,7 @@ export class BlockTracker {
     if (first && this.isTypingKnown && !text.startsWith(first))
       return this.returnToComposer([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
-    this.changeShell({ typedAhead: { text, at, isWhole: true } })
+    this.list.changeShell({ typedAhead: { text, at, isWhole: true } })
   }
   private noteJobs(told: string): void {
     // Jobs that the shell has before its first prompt come from start-up files, and not from a command.
@@ -533,7 +503,7 @@ export class BlockTracker {
   private begin(rest: string, at: number): void {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
     this.dropUnprompted()
-    const running = this.blocks.at(-1)
+    const running = this.list.last
     this.piece = null
     const line = `${Buffer.from(this.command).toString('latin1')}\r`
     // The keys before this line may have been read by the last program, such as the one that ended it.
@@ -545,9 +515,9 @@ export class BlockTracker {
     if (running?.status === 'running') {
       // If several commands are pasted together, bash reports only the end of the last one. So they share a block.
       running.command += `\n${this.command}`
-      this.note(running)
+      this.list.note(running)
     } else {
-      const block = this.add({
+      const block = this.list.add({
         status: 'running',
         command: this.command,
         cwd,
@@ -567,10 +537,10 @@ export class BlockTracker {
     this.forgetTyping()
     if (keys.includes('\r')) this.typed = keys.slice(keys.indexOf('\r') + 1)
     this.enter('running', at)
-    this.changeShell({ atPrompt: false, bracketedPaste: false, typedAhead: null })
+    this.list.changeShell({ atPrompt: false, bracketedPaste: false, typedAhead: null })
   }
   private end(exitCode: number | null, endedAt: number | null, at: number, behind = at): void {
-    const block = this.blocks.at(-1)
+    const block = this.list.last
     if (block?.status !== 'running') return
     const text = this.tail.slice(-(at - block.outputStart) || this.tail.length)
     block.outputEnd = at - (text.length - withoutOpenLine(text).length)
@@ -583,10 +553,10 @@ export class BlockTracker {
     this.tail = last
     this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
     if (endsInLine(last)) block.lineCount++
-    this.note(block)
+    this.list.note(block)
     const { origin } = block
     const isShort = block.outputEnd - block.outputStart < MAX_CLEARING
-    if (isShort && beginsEmptied(last)) this.removeUpTo(this.blocks.length - Number(hasVisibleText(last)))
+    if (isShort && beginsEmptied(last)) this.list.removeUpTo(this.list.length - Number(hasVisibleText(last)))
     this.enter('hooks', behind)
     this.events.ended?.(block, origin)
   }
@@ -610,7 +580,7 @@ export class BlockTracker {
     if (this.phase === 'waiting') this.added = this.added.slice(this.added.lastIndexOf('\r') + 1)
     this.promptAt = end
     this.enter('ready', end)
-    this.changeShell({ atPrompt: false })
+    this.list.changeShell({ atPrompt: false })
   }
   /** Adds a block for a line that the shell refuses to run, with the shell's message about it. */
   private refuse(text: string): void {
@@ -629,40 +599,12 @@ export class BlockTracker {
     const outputEnd = at + text.length
     const shown = this.unprompted
     this.unprompted = null
-    const block = shown ?? this.add({ ...noCommand(), status: 'done', outputStart: at + blank, outputEnd })
+    const block =
+      shown ?? this.list.add({ ...noCommand(), status: 'done', outputStart: at + blank, outputEnd })
     if (shown) Object.assign(shown, { status: 'done', outputEnd })
     block.lineCount = text.slice(blank).trimEnd().split('\n').length
-    this.note(block)
+    this.list.note(block)
     return block
-  }
-  private add(
-    block: Pick<
-      TrackedBlock,
-      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'rows' | 'cols' | 'origin'
-    >,
-  ): TrackedBlock {
-    const { outputStart: retainedStart } = block
-    const added = { ...block, id: randomUUID(), retainedStart, endedAt: null, exitCode: null, lineCount: 0 }
-    const tracked: TrackedBlock = { ...added, changedAt: 0 }
-    this.blocks.push(tracked)
-    this.note(tracked)
-    if (this.blocks.length > MAX_BLOCKS) this.removeUpTo(this.blocks.length - MAX_BLOCKS)
-    return tracked
-  }
-  private note(block: TrackedBlock): void {
-    block.changedAt = ++this.revision
-  }
-  private removeUpTo(count: number): void {
-    const at = ++this.revision
-    for (const { id } of this.blocks.splice(0, count)) this.removed.push({ id, at })
-    if (this.removed.length > MAX_BLOCKS) this.removed = this.removed.slice(-MAX_BLOCKS)
-  }
-  private changeShell(change: Partial<ShellState>): void {
-    const next = { ...this.shell, ...change }
-    const isSame = (Object.keys(change) as (keyof ShellState)[]).every(key => next[key] === this.shell[key])
-    if (isSame) return
-    this.shell = next
-    this.shellChangedAt = ++this.revision
   }
 
   /** Notes that the composer has sent a complete line to the shell. The shell had no other text at its prompt. */
@@ -673,7 +615,7 @@ export class BlockTracker {
     this.forgetTyping()
     this.piece = null
     this.enter('submitted', this.offset)
-    this.changeShell({ atPrompt: false, typedAhead: null })
+    this.list.changeShell({ atPrompt: false, typedAhead: null })
   }
   /** Notes that keys were sent to the shell. Its next output shows these keys, or a list of completions. */
   noteTyping(data: string): void {
@@ -702,7 +644,7 @@ export class BlockTracker {
   noteResize(now: number, size: { cols: number; rows: number }): void {
     this.drawnAt = now
     this.size = size
-    const { running } = this
+    const { running } = this.list
     if (!running) return
     running.cols = Math.max(size.cols, running.cols ?? 0)
     running.rows = Math.max(size.rows, running.rows ?? 0)
@@ -713,82 +655,26 @@ export class BlockTracker {
     else if (this.unprompted) this.addPrinted(this.readHooks(), this.gapStart)
     this.jobs = []
     this.enter('starting', this.offset)
-    this.changeShell({ atPrompt: false, bracketedPaste: false })
+    this.list.changeShell({ atPrompt: false, bracketedPaste: false })
   }
 
-  snapshot(epoch: number, keptFrom: number): BlockStreamSnapshot {
-    return {
-      epoch,
-      revision: this.revision,
-      blocks: this.blocks.map(block => describe(block, keptFrom)),
-      shell: this.shell,
-    }
-  }
-  /** Returns what has changed since a revision. Null if nothing has. */
-  patchSince(fromRevision: number, keptFrom: number): BlockStreamPatch | null {
-    const { revision } = this
-    if (revision <= fromRevision) return null
-    const upserts = this.blocks.filter(({ changedAt }) => changedAt > fromRevision)
-    const removed = this.removed.filter(({ at }) => at > fromRevision)
-    return {
-      fromRevision,
-      revision,
-      ...(removed.length && { removed: removed.map(({ id }) => id) }),
-      ...(upserts.length && { upserts: upserts.map(block => describe(block, keptFrom)) }),
-      ...(this.shellChangedAt > fromRevision && { shell: this.shell }),
-    }
-  }
-  find(id: string): TerminalBlock | undefined {
-    return this.blocks.find(block => block.id === id)
-  }
-
-  /**
-   * Returns the blocks in the form in which they are stored. Old ones are left out, because a restart wouldn't show them anyway.
-   */
   store(): StoredBlocks {
-    const blocks = this.blocks.slice(-MAX_STORED).map(block => describe(block, 0))
-    return { blocks, endOffset: this.offset, greeting: this.greeting }
+    return { blocks: this.list.store(), endOffset: this.offset, greeting: this.greeting }
   }
-  /**
-   * Adapts the blocks when the output's stream is replaced. The new stream begins with `length` bytes of the old one, starting at
-   * the old offset `from`. Blocks of earlier output are removed.
-   */
-  move(from: number, length: number): void {
-    const isKept = ({ outputStart, outputEnd }: TrackedBlock) =>
-      outputEnd === null || (outputStart >= from && outputStart < from + length) || outputEnd > from
-    const kept = this.blocks.filter(isKept)
-    const gone = this.blocks.filter(block => !isKept(block))
-    this.blocks = gone
-    this.removeUpTo(gone.length)
-    this.blocks = kept
-    for (const block of kept) {
-      block.outputStart = Math.max(0, block.outputStart - from)
-      if (block.outputEnd !== null) block.outputEnd = Math.min(length, block.outputEnd - from)
-      this.note(block)
-    }
+  /** Called when the output's stream is replaced (see `BlockList.move`). */
+  move(from: number, length: number, keepsAll = false): void {
+    this.list.move(from, length, keepsAll)
     this.offset = this.gapStart = length
     this.gap = ''
   }
   clear(): void {
-    const isRunning = this.blocks.at(-1)?.status === 'running'
-    this.removeUpTo(this.blocks.length - Number(isRunning))
+    this.list.removeUpTo(this.list.length - Number(this.list.running !== null))
     this.piece = null
   }
   /** Restores the blocks after a restart. `endOffset` is where the stored output ends in the new stream. */
   restore(stored: StoredBlocks, endOffset: number): void {
-    this.blocks = stored.blocks.map(block => ({ ...block, changedAt: 0, origin: 'other' }))
-    const last = this.blocks.at(-1)
-    if (last?.status === 'running') {
-      last.status = 'interrupted'
-      last.outputEnd = stored.endOffset
-    }
+    this.list.restore(stored.blocks, stored.endOffset)
     this.greeting = stored.greeting ?? ''
     this.move(stored.endOffset - endOffset, endOffset)
-    // Assumes that the new shell makes marks, because the previous one did.
-    if (this.blocks.length) this.changeShell({ sawMarks: true })
   }
-}
-
-function describe({ changedAt: _, origin: __, ...block }: TrackedBlock, keptFrom: number): TerminalBlock {
-  return { ...block, retainedStart: Math.max(block.outputStart, keptFrom) }
 }

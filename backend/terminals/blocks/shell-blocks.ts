@@ -53,25 +53,25 @@ export class ShellBlocks {
   }
   /** The running command, and those that still run in the background or are stopped. */
   get atWork(): string[] {
-    const { hasUntoldJobs, jobs, latest, running } = this.tracker
+    const { hasUntoldJobs, jobs, list } = this.tracker
     // The shell tells its jobs only with its next prompt, for which it may need a second.
     const isNew = (job: number) => jobs.every(({ pid }) => pid !== job)
-    const begun = hasUntoldJobs && this.shell?.listJobs().some(isNew) ? latest : null
-    const left = [running, ...jobs.filter(({ pid }) => isRunning(pid)), begun]
+    const begun = hasUntoldJobs && this.shell?.listJobs().some(isNew) ? list.lastCommand : null
+    const left = [list.running, ...jobs.filter(({ pid }) => isRunning(pid)), begun]
     return [...new Set(left.flatMap(one => one?.command || []))]
   }
   /** Background commands that continue when the terminal is closed, as with `nohup`. */
   get lasting(): string[] {
     return this.tracker.jobs.filter(({ pid }) => survivesTerminal(pid)).map(({ command }) => command)
   }
+  get isRunning(): boolean {
+    return this.tracker.list.running !== null
+  }
   get hasRunCommands(): boolean {
-    return this.tracker.hasRunCommands
+    return this.tracker.list.lastCommand !== null
   }
   get shownUpTo(): number {
     return this.tracker.shownUpTo
-  }
-  get revision(): number {
-    return this.tracker.currentRevision
   }
 
   follow(shell: RunningShell): void {
@@ -109,11 +109,15 @@ export class ShellBlocks {
     this.options.changed()
   }
 
+  /** True if a command's output is so long that only the ring still knows its beginning. */
+  hasLostStart(ring: OutputRing): boolean {
+    return this.tracker.list.spans(this.output.start, ring.start)
+  }
   /** Continues with a new stream of output. It begins with `kept`, which was at the offset `from` of the old one. */
-  move(from: number, kept: Buffer): void {
+  move(from: number, kept: Buffer, keepsAll = false): void {
     this.output.begin(0)
     if (kept.length) this.output.push(kept)
-    this.tracker.move(from, kept.length)
+    this.tracker.move(from, kept.length, keepsAll)
   }
   /** Removes all blocks, except for that of a running command. */
   clear(): void {
@@ -121,10 +125,10 @@ export class ShellBlocks {
   }
 
   snapshot(epoch: number): BlockStreamSnapshot {
-    return this.tracker.snapshot(epoch, this.output.start)
+    return this.tracker.list.snapshot(epoch, this.output.start)
   }
   patchSince(revision: number): BlockStreamPatch | null {
-    return this.tracker.patchSince(revision, this.output.start)
+    return this.tracker.list.patchSince(revision, this.output.start)
   }
   /** Returns the output of a command before `endOffset`. If that is longer than `maxBytes`, returns only the end. */
   read(
@@ -135,7 +139,7 @@ export class ShellBlocks {
       maxBytes = Infinity,
     }: { blockId: string; endOffset: number | null; maxBytes?: number },
   ): { startOffset: number; bytes: Buffer } {
-    const block = this.tracker.find(blockId)
+    const block = this.tracker.list.find(blockId)
     const end = Math.min(endOffset ?? Infinity, block?.outputEnd ?? Infinity, ring.endOffset)
     const from = Math.max(block?.outputStart ?? end, end - maxBytes)
     // Output from before a restart is only in the ring, the terminal's latest output.

@@ -1,5 +1,5 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
-import { onScopeDispose } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { describeWhatEnds, listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
@@ -10,9 +10,13 @@ import type { Velmora } from '@/store/useVelmora.ts'
 
 /** Time limit for the backend's answer. Without it, a blocked backend would prevent closing the window. */
 const LIST_MS = 1500
+/** Most programs end in this time, so nothing is shown before. */
+const QUICK_MS = 700
 interface Ending {
   key: string
   name: string
+  /** Set for a program in a terminal. */
+  sessionId?: string
 }
 
 export function useClosingQuestion(store: Velmora): void {
@@ -37,6 +41,7 @@ export function useClosingQuestion(store: Velmora): void {
           )
           .map(item => ({
             key: item.task?.taskId ?? item.key,
+            ...(item.stop === 'terminalSession' && { sessionId: item.sessionId }),
             name: item.isUnsaved
               ? `Unsaved words in “${item.label}”`
               : nameOf({ ...item, command: item.ending || item.command }),
@@ -68,6 +73,41 @@ export function useClosingQuestion(store: Velmora): void {
     const tasks = listTasks().filter(({ key }) => !known.has(key))
     return [...names.map(name => ({ key: name, name })), ...tasks, ...(running ?? [])]
   }
+  /**
+   * Ends the programs in terminals. Shows those that take longer, because they may be saving, until they have ended or the person
+   * has no more patience. Returns false if Orvo is to stay open.
+   */
+  async function endPrograms(): Promise<boolean> {
+    const listed = (await listRunning()) ?? []
+    const left = shallowRef(listed.flatMap(({ name, sessionId }) => (sessionId ? { name, sessionId } : [])))
+    const end = (now: boolean) =>
+      Promise.all(
+        left.value.map(async one => {
+          await invokeBackend('end_session_with_app', { sessionId: one.sessionId, now }).catch(() => {})
+          left.value = left.value.filter(other => other !== one)
+        }),
+      )
+    await Promise.race([end(false), new Promise(resolve => setTimeout(resolve, QUICK_MS))])
+    const question = computed(() =>
+      left.value.length
+        ? {
+            title: 'Waiting for programs to end',
+            description: ['They may still be saving:', ...left.value.map(({ name }) => `• ${name}`)].join(
+              '\n',
+            ),
+            confirmLabel: 'End now',
+            confirmColor: 'error' as const,
+            cancelLabel: 'Keep Orvo open',
+            needsAnswer: true,
+          }
+        : null,
+    )
+    if (!question.value) return true
+    void window.answerClose('asks')
+    const isOver = await askConfirmation(question.value, () => question.value)
+    if (isOver) await end(true)
+    return !left.value.length
+  }
   async function answer(): Promise<void> {
     const confirmed = new Set<string>()
     let ending = await listWhatEnds()
@@ -84,7 +124,7 @@ export function useClosingQuestion(store: Velmora): void {
       ending.forEach(({ key }) => confirmed.add(key))
       ending = await listWhatEnds()
     }
-    return window.answerClose('closes')
+    return window.answerClose((await endPrograms()) ? 'closes' : 'stays')
   }
   onScopeDispose(window.onCloseRequested(() => void answer()))
 }

@@ -62,7 +62,6 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   let latest: LiveScreen = NO_SCREEN
   let holdTimer: ReturnType<typeof setTimeout> | undefined
   let quietTimer: ReturnType<typeof setTimeout> | undefined
-  const asked = new Set<string>()
 
   /** Size for which the output is rendered. Each change renders all of it again, so quick changes are delayed. */
   const size = shallowRef(options.size())
@@ -134,7 +133,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
       isCut: block.bytesStart > Math.max(block.outputStart, block.retainedStart),
       isEnding: false,
     }
-    if (bytes.length) terminal.write([...bytes])
+    if (bytes.length) terminal.write([...bytes], { cols: block.cols, rows: block.rows })
     return (mirror = opened)
   }
   function loadHead(block: HeldTerminalBlock): void {
@@ -170,9 +169,10 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
       current?.block === block && (current.size.cols < now.cols || current.size.rows < now.rows)
     if (isLarger && current!.rows.length && !latest.alternate) options.refillLive()
     if (!current || !isSame || block.prepended !== current.prepended) {
+      // Of a flood, even the output that was just loaded may lack the beginning.
+      const isLoaded = isSame
       current = open(block, now)
-      if (!asked.has(block.id)) loadHead(block)
-      asked.add(block.id)
+      if (current.isCut && !isLoaded) loadHead(block)
     } else {
       const fresh = block.bytes.slice(Math.max(0, current.next - block.firstChunk))
       current.next = block.firstChunk + block.bytes.length

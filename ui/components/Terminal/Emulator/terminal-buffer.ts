@@ -10,20 +10,23 @@ import {
 import { joinWrappedLines, letterToCell, type TerminalRow } from '@/model/terminals/wrapped-lines.ts'
 import { cachedPathExists, checkPathsExist } from '@/store/app/path-exists-cache.ts'
 
-function readRows({ buffer }: Terminal, start: number, end: number): TerminalRow[] {
+/** Whether a row continues the one before it. Behind its last row, the widget would count again from the first one. */
+const isWrapped = ({ buffer: { active } }: Terminal, row: number) =>
+  row < active.length && active.getLine(row)?.isWrapped === true
+function readRows(terminal: Terminal, start: number, end: number): TerminalRow[] {
   const rows: TerminalRow[] = []
   for (let row = start; row < end; row++) {
-    const line = buffer.active.getLine(row)
-    const goesOn = buffer.active.getLine(row + 1)?.isWrapped === true
+    const line = terminal.buffer.active.getLine(row)
+    const goesOn = isWrapped(terminal, row + 1)
     if (line) rows.push({ text: line.translateToString(!goesOn), isWrapped: line.isWrapped })
   }
   return rows
 }
-function findLine({ buffer }: Terminal, row: number): [start: number, end: number] {
+function findLine(terminal: Terminal, row: number): [start: number, end: number] {
   let start = row
   let end = row + 1
-  while (start > 0 && buffer.active.getLine(start)?.isWrapped) start--
-  while (buffer.active.getLine(end)?.isWrapped) end++
+  while (start > 0 && isWrapped(terminal, start)) start--
+  while (isWrapped(terminal, end)) end++
   return [start, end]
 }
 export function readRecentTerminalLines(terminal: Terminal, count: number): string {

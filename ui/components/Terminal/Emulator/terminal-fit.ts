@@ -68,6 +68,25 @@ export function measureTerminalCell(terminal: Terminal): { width: number; height
   const { width, height } = rendererOf(terminal).dimensions.css.cell
   return width > 0 && height > 0 ? { width, height } : null
 }
+const SCROLLBAR = 14
+/**
+ * Returns how many columns and rows the terminal's element has room for; undefined if it isn't drawn. Among the blocks of a shell,
+ * the list's scrollbar serves the terminal, too. No room is left for another one even before the shell's first prompt: the number
+ * of columns would change with it, and lines that a running program overwrites would be wrapped.
+ */
+export function proposeTerminalSize(terminal: Terminal): TerminalSize | undefined {
+  const cell = measureTerminalCell(terminal)
+  const { element } = terminal
+  if (!cell || !element?.parentElement) return undefined
+  const place = getComputedStyle(element.parentElement)
+  const own = getComputedStyle(element)
+  const sum = (...sizes: string[]) => sizes.reduce((total, size) => total + (parseInt(size) || 0), 0)
+  const bar = element.closest('.blocks-live') ? 0 : SCROLLBAR
+  const width = sum(place.width) - sum(own.paddingLeft, own.paddingRight) - bar
+  const height = sum(place.height) - sum(own.paddingTop, own.paddingBottom)
+  const cols = Math.max(2, Math.floor(width / cell.width))
+  return { cols, rows: Math.max(1, Math.floor(height / cell.height)) }
+}
 export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalSize): void {
   if (terminal.cols === cols && terminal.rows === rows) return
   // Remove the content that was drawn for the old size, which would be visible for a moment.

@@ -1,5 +1,4 @@
 import type { TerminalSize } from '@shared/contract/terminals.ts'
-import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
@@ -27,6 +26,7 @@ import {
   isAskingFirst,
   isInert,
   measureTerminalCell,
+  proposeTerminalSize,
   refitOnAncestorChange,
   resizeTerminalGrid,
   scheduleTerminalFit,
@@ -77,7 +77,6 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   const theme = computed(() =>
     options.hasEnded?.() ? { ...colors.value, cursor: '#00000000' } : colors.value,
   )
-  let fitAddon: FitAddon | null = null
   let queue: OutputQueue | null = null
   let isOver = false
   let isFitting = false
@@ -115,7 +114,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
         isFitting = false
         // An element that was just shown again may have no height yet. Shrinking to one row would lose the lines above it.
         const hasRoom = canFit(widget) && container.value!.clientHeight > 0
-        return hasRoom ? fitAddon?.proposeDimensions() : undefined
+        return hasRoom ? proposeTerminalSize(widget) : undefined
       },
       write(proposed) {
         if (!proposed || !(proposed.cols > 1) || !(proposed.rows > 0) || !canFit(widget)) return
@@ -154,9 +153,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       scrollOnEraseInDisplay: true,
       theme: theme.value,
     })
-    fitAddon = new FitAddon()
     queue = createOutputQueue(widget)
-    widget.loadAddon(fitAddon)
     widget.loadAddon(new Unicode11Addon())
     widget.unicode.activeVersion = '11'
     widget.open(place)
@@ -194,7 +191,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     queue?.leave()
     terminal.value.dispose()
     terminal.value = queue = null
-    fitAddon = size.value = lastFit = null
+    size.value = lastFit = null
     isFitting = false
     options.onDisposed?.()
   }

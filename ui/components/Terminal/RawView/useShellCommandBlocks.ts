@@ -45,7 +45,7 @@ export function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn
 /** Number of rows that a line takes at the terminal's current width. */
 function countRows({ buffer }: Terminal, line: number): number {
   let rows = 1
-  while (buffer.normal.getLine(line + rows)?.isWrapped) rows++
+  while (line + rows < buffer.normal.length && buffer.normal.getLine(line + rows)?.isWrapped) rows++
   return rows
 }
 

@@ -10,7 +10,7 @@ export interface LiveNews {
 }
 /** A terminal in a worker that follows a running command. */
 export interface LiveBlockTerminal {
-  write: (chunks: Uint8Array[]) => void
+  write: (chunks: Uint8Array[], drawn?: DrawnSize) => void
   /** Resolves with the rows that were still on the screen, after everything written was parsed. */
   end: () => Promise<PackedRows>
   dispose: () => void
@@ -91,7 +91,7 @@ export function createLiveBlockTerminal(
   })
   running.send({ kind: 'begin', id, ...size })
   return {
-    write: chunks => running.send({ kind: 'write', id, chunks }),
+    write: (chunks, drawn) => running.send({ kind: 'write', id, chunks, ...(drawn && { drawn }) }),
     end: () =>
       new Promise(resolve => {
         finish = resolve

@@ -26,7 +26,8 @@ export type BlockWorkerRequest =
     }
   /** Starts following a running command, or starts over. */
   | { kind: 'begin'; id: number; cols: number; rows: number }
-  | { kind: 'write'; id: number; chunks: Uint8Array[] }
+  /** `drawn` is set for earlier output, which may have been printed in another size. */
+  | { kind: 'write'; id: number; chunks: Uint8Array[]; drawn?: DrawnSize }
   /** The command has finished: its remaining rows are requested. */
   | { kind: 'end'; id: number }
   | { kind: 'forget'; id: number }

@@ -43,7 +43,7 @@ onmessage = ({ data }: MessageEvent<BlockWorkerRequest>) => {
       return void mirrors.set(id, mirror)
     }
     case 'write':
-      return mirrors.get(id)?.write(data.chunks)
+      return mirrors.get(id)?.write(data.chunks, data.drawn)
     case 'end':
       return mirrors.get(id)?.end(rows => answer({ kind: 'ended', id, rows }))
     case 'forget':

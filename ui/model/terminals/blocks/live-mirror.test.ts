@@ -57,6 +57,27 @@ test('lines padded with spaces for a wider terminal take one row each', async ()
   expect(barred!.length).toBe(4)
 })
 
+test('a progress bar that was drawn in a wider terminal leaves no rows of its former states', async () => {
+  const pages: PackedRows[] = []
+  let last: PackedRows | undefined
+  const mirror = new LiveMirror(Terminal, { cols: 20, rows: 10 }, news => {
+    pages.push(news.rows)
+    last = news.page
+  })
+  const drawn = Array.from(
+    { length: 3000 },
+    (_, n) => `\r${'='.repeat(28)}${n % 100 ? '' : `\r\x1b[Kepoch ${n}\r\n`}`,
+  )
+  mirror.write([bytes(drawn.join(''))], { cols: 30, rows: 10 })
+  mirror.write([bytes('\r\x1b[Kdone')])
+  await expect.poll(() => pages.length).toBe(2)
+  const texts = [...pages, last!].flatMap(page => textsOf(new BlockRows([page])))
+  const epochs = Array.from({ length: 30 }, (_, n) => `epoch ${n * 100}`)
+  expect(texts.filter(text => text.startsWith('epoch'))).toEqual(epochs)
+  expect(texts.length).toBeLessThan(34)
+  mirror.dispose()
+})
+
 test('no row of a running command is lost when it scrolls off the screen, even in a flood', async () => {
   const pages: PackedRows[] = []
   let screen: LiveScreen | undefined

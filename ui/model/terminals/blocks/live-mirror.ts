@@ -1,11 +1,13 @@
 import type { Terminal } from '@xterm/headless'
-import type { LiveScreen } from './block-worker-messages.ts'
+import { overwritesLines } from '@shared/terminals/shorten-output.ts'
+import type { DrawnSize, LiveScreen } from './block-worker-messages.ts'
 import { joinPages, type PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
 /** Rows that scroll off the screen are read from here, at the latest after `HARVEST` rows. */
 const SCROLLBACK = 1000
 const HARVEST = 960
+const MOST_ROWS = 100_000
 const MAX_PAGES = 105
 /** Number of rows that are searched for the last line with text. */
 const LOOK_BACK = 500
@@ -27,6 +29,7 @@ export class LiveMirror {
   private readonly terminal: Terminal
   /** Rows that scrolled off the screen since the last `harvest`. */
   private scrolled = 0
+  private harvestAt = HARVEST
   private count = 0
   private isErased = false
   private pages: PackedRows[] = []
@@ -43,7 +46,7 @@ export class LiveMirror {
     const scrollTop = () => _bufferService.buffer.scrollTop
     // `onScroll` fires while bytes are parsed, so that no row is lost, however many arrive at once.
     this.terminal.onScroll(() => {
-      if (this.terminal.buffer.active.type === 'normal' && !scrollTop() && ++this.scrolled >= HARVEST)
+      if (this.terminal.buffer.active.type === 'normal' && !scrollTop() && ++this.scrolled >= this.harvestAt)
         this.harvest()
     })
     this.terminal.parser.registerCsiHandler({ final: 'J' }, ([what]) => {
@@ -72,9 +75,30 @@ export class LiveMirror {
     this.isErased = true
   }
 
-  write(chunks: readonly Uint8Array[]): void {
-    for (const chunk of chunks) this.terminal.write(chunk)
-    this.terminal.write('', () => this.report())
+  write(chunks: readonly Uint8Array[], { cols, rows }: DrawnSize = {}): void {
+    const { terminal } = this
+    const now = { cols: terminal.cols, rows: terminal.rows }
+    const isOther = cols && cols !== now.cols && chunks.some(overwritesLines)
+    if (isOther) this.fit({ cols, rows: rows ?? now.rows }, MOST_ROWS)
+    for (const chunk of chunks) terminal.write(chunk)
+    terminal.write('', () => {
+      if (isOther) this.fit(now, SCROLLBACK)
+      this.report()
+    })
+  }
+  /**
+   * Reads earlier output in its original size, and then changes the width, as when a window is made narrower. Otherwise, each state
+   * of a progress bar would be wrapped, and stay. All rows have to be held meanwhile, because the change may divide them.
+   */
+  private fit({ cols, rows }: { cols: number; rows: number }, held: number): void {
+    const { terminal } = this
+    this.harvestAt = held === SCROLLBACK ? HARVEST : Infinity
+    if (held > SCROLLBACK) terminal.options.scrollback = held
+    terminal.resize(cols, rows)
+    if (held > SCROLLBACK) return
+    this.scrolled = terminal.buffer.normal.baseY
+    this.harvest()
+    terminal.options.scrollback = held
   }
   private takeRows(): PackedRows {
     this.harvest()
