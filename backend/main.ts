@@ -7,6 +7,7 @@ import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
+import type { ShellRequest } from './automations/shell.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { finishChanges } from './git/alone.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
@@ -19,6 +20,8 @@ import { createExtensionTasks, EXTENSION_PROCESS } from './extensions/running/ex
 import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
+import { createForkQuestions } from './git/fork-questions.ts'
+import { askAboutForksBy, requireTrustedFiles } from './git/trust.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
@@ -42,8 +45,13 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
   ai.useTaskPlaces(tasks.goOn)
   ai.followBudgets(tasks.continuePaid)
-  const environmentIn = (cwd: string) =>
-    sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
+  /** Called before each program of the person starts in a folder. */
+  async function environmentIn(cwd: string): Promise<Record<string, string>> {
+    await requireTrustedFiles(cwd)
+    return await sharedCargoTarget(backend, cwd, checkout =>
+      invoke('find_task_for_worktree', { cwd: checkout }),
+    )
+  }
   ai.useEnvironment(environmentIn)
   const commandHistory = createCommandHistoryService(backend)
   const terminals = createTerminalsService(backend, {
@@ -97,6 +105,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
     }),
+    createForkQuestions(backend),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
@@ -122,7 +131,9 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     invoke,
     commentOnTask: tasks.comment,
     findTaskWork: tasks.findWork,
-    runShell: shell.run,
+    async runShell(request: ShellRequest) {
+      return await shell.run({ ...request, env: { ...(await environmentIn(request.cwd)), ...request.env } })
+    },
   }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
@@ -146,7 +157,10 @@ if (process.env.ORVO_THREADS) {
   delete process.env.UV_THREADPOOL_SIZE
 }
 if (process.argv[2] === GIT_PROCESS)
-  serveTasks(report => ({ ...createGitTasks(report), ...pullTasks }), finishChanges)
+  serveTasks((report, ask) => {
+    askAboutForksBy(({ folder }) => ask(folder))
+    return { ...createGitTasks(report), ...pullTasks }
+  }, finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)
 else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
 else if (process.argv[2] === EXTENSION_PROCESS) serveTasks(createExtensionTasks)
