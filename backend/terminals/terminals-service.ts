@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { type FolderMoves, moveRecords } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
@@ -450,8 +451,9 @@ export function createTerminalsService(
         fit(paneId)
         if (session.kind === 'shell' && !session.running)
           await start(session).catch((error: unknown) => {
-            // If there is earlier output, the view opens anyway, and shows the error above it.
-            if (!session.ring.endOffset) throw error
+            // If there is earlier output, the view opens anyway, and shows the error above it. It also does if the person has
+            // refused the start, because the page would try again and again, and each time they would be asked.
+            if (!session.ring.endOffset && reasonOf(error) !== 'stopped') throw error
           })
         // Makes a full-screen program draw its screen for the new view. Not for a view that has only missed some output, because
         // that happens again and again.
