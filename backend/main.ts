@@ -11,6 +11,7 @@ import type { ShellRequest } from './automations/shell.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { finishChanges } from './git/alone.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
+import { direnvVariables } from './direnv.ts'
 import { sharedCargoTarget } from './disk-space/cargo-target.ts'
 import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
@@ -45,14 +46,14 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
   ai.useTaskPlaces(tasks.goOn)
   ai.followBudgets(tasks.continuePaid)
-  /** Called before each program of the person starts in a folder. */
-  async function environmentIn(cwd: string): Promise<Record<string, string>> {
+  const sharedTargetIn = (cwd: string) =>
+    sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
+  ai.useEnvironment(sharedTargetIn)
+  /** Returns the variables of a folder for scripts. Shells read those of direnv themselves. */
+  async function environmentIn(cwd: string, isShell = false): Promise<NodeJS.ProcessEnv> {
     await requireTrustedFiles(cwd)
-    return await sharedCargoTarget(backend, cwd, checkout =>
-      invoke('find_task_for_worktree', { cwd: checkout }),
-    )
+    return { ...(!isShell && (await direnvVariables(cwd))), ...(await sharedTargetIn(cwd)) }
   }
-  ai.useEnvironment(environmentIn)
   const commandHistory = createCommandHistoryService(backend)
   const terminals = createTerminalsService(backend, {
     started: key => ai.terminalListener.started(key),
@@ -132,7 +133,14 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     commentOnTask: tasks.comment,
     findTaskWork: tasks.findWork,
     async runShell(request: ShellRequest) {
-      return await shell.run({ ...request, env: { ...(await environmentIn(request.cwd)), ...request.env } })
+      const { command, cwd } = request
+      const env = { ...request.env, ...(await environmentIn(cwd)) }
+      const removed = Object.keys(env).filter(name => env[name] === undefined)
+      return await shell.run({
+        ...request,
+        env,
+        command: removed.length ? `unset ${removed.join(' ')}\n${command}` : command,
+      })
     },
   }
   const automations = createAutomationsService(backend, around)

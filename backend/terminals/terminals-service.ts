@@ -54,8 +54,8 @@ export interface TerminalListener {
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
   /** Called when a command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
-  /** Returns additional environment variables for programs that start in a folder. */
-  environmentIn?: (cwd: string) => Promise<Record<string, string>>
+  /** Returns additional environment variables for programs that start in a folder. Undefined removes one. */
+  environmentIn?: (cwd: string, isShell: boolean) => Promise<NodeJS.ProcessEnv>
 }
 
 /**
@@ -308,8 +308,13 @@ export function createTerminalsService(
       const own = agentId
         ? getSignInEnvironment(backend, agentId)
         : readVariableEnvironment(backend.database.documents)
-      const shared = await listener?.environmentIn?.(command.cwd)
-      return { ...command, env: { ...command.env, ...shared, ...own } }
+      const shared = await listener?.environmentIn?.(command.cwd, session.kind === 'shell')
+      // Also in a shell, the folder's variables replace those of all projects.
+      const env = Object.entries({ ...command.env, ...own, ...shared })
+      return {
+        ...command,
+        env: Object.fromEntries(env.flatMap(([name, value]) => (value === undefined ? [] : [[name, value]]))),
+      }
     })
     const { id, status, key, kind } = session
     // A script is saved at once, because the id of its run is needed to end it if the backend is killed. A shell can be saved
