@@ -22,7 +22,7 @@ import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
 import { createForkQuestions } from './git/fork-questions.ts'
-import { askAboutForksBy, requireTrustedFiles } from './git/trust.ts'
+import { askAboutForksBy, requireTrustedFiles, type TrustInFork } from './git/trust.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
@@ -76,6 +76,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   pullRequests.tell(tasks.pulls)
   const library = createLibraryService(backend)
   ai.offerTools(library.createTools(ai.describeArtifactAsker, ai.artifactPageTools))
+  const listActivity = () => [terminals, ai].flatMap(area => area.listActivity?.() ?? [])
   const areas = [
     createAppService(backend),
     createSettingsService(backend),
@@ -106,17 +107,13 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
     }),
-    createForkQuestions(backend),
+    createForkQuestions(backend, listActivity),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
     library,
     createAiUsageService(backend),
-    createDiskSpaceService(
-      backend,
-      (name, payload) => invoke(name, payload),
-      () => [terminals, ai].flatMap(area => area.listActivity?.() ?? []),
-    ),
+    createDiskSpaceService(backend, (name, payload) => invoke(name, payload), listActivity),
     createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
@@ -166,7 +163,7 @@ if (process.env.ORVO_THREADS) {
 }
 if (process.argv[2] === GIT_PROCESS)
   serveTasks((report, ask) => {
-    askAboutForksBy(({ folder }) => ask(folder))
+    askAboutForksBy(question => ask(question) as Promise<TrustInFork>)
     return { ...createGitTasks(report), ...pullTasks }
   }, finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)

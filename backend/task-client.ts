@@ -26,20 +26,20 @@ interface Stop {
 /** The backend's answer to a question of the process. */
 interface Answer {
   answered: number
-  answer: boolean
+  answer: unknown
 }
 type Reply<News> =
   | { id: number; result: unknown }
   | ({ id: number } & FailedReply)
   | { news: News }
-  | { asked: number; question: string }
+  | { asked: number; question: unknown }
 
 /**
  * Runs tasks for the backend. Ends when the backend has ended, which closes standard input. `finish` resolves when no task is
  * left half done.
  */
 export function serveTasks<News>(
-  createTasks: (tell: (news: News) => void, ask: (question: string) => Promise<boolean>) => Tasks,
+  createTasks: (tell: (news: News) => void, ask: (question: unknown) => Promise<unknown>) => Tasks,
   finish?: () => Promise<void>,
 ): void {
   const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
@@ -49,9 +49,9 @@ export function serveTasks<News>(
   }
   // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
-  const asked: ((answer: boolean) => void)[] = []
-  const ask = (question: string) =>
-    new Promise<boolean>(answer => write({ asked: asked.push(answer) - 1, question }))
+  const asked: ((answer: unknown) => void)[] = []
+  const ask = (question: unknown) =>
+    new Promise<unknown>(answer => write({ asked: asked.push(answer) - 1, question }))
   const tasks = createTasks(news => write({ news }), ask)
   const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
@@ -91,7 +91,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
   /** Called for messages that the process sends by itself. */
   onNews: (news: News) => void = () => {}
   /** Called when the process asks something that only the backend can answer. */
-  onQuestion: (question: string) => Promise<boolean> = () => Promise.resolve(false)
+  onQuestion: (question: unknown) => Promise<unknown> = () => Promise.resolve(null)
   /** Called when the process has ended unexpectedly. Everything that it knew is lost. */
   onLost: () => void = () => {}
   private child: OwnProcess | undefined

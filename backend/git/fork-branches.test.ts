@@ -30,9 +30,11 @@ beforeEach(() => {
   repo.git('remote', 'add', 'origin', 'git@example.com:acme/shop.git')
   asked = []
   isAllowed = true
-  askAboutForksBy(({ fork }) => {
+  askAboutForksBy(async ({ fork, start }) => {
+    // Nothing runs in these folders that would take up files as soon as they are checked out.
+    if (start !== undefined) return null
     asked.push(fork)
-    return Promise.resolve(isAllowed)
+    return isAllowed
   })
 })
 afterEach(() => repo.remove())
@@ -112,7 +114,7 @@ test('one yes is for all checkouts of a pull request, and a no is asked about ag
   isAllowed = false
   await expect(requireTrustedFiles(cwd)).rejects.toThrow("you don't trust pull request #12")
   isAllowed = true
-  await Promise.all([cwd, path, path].map(requireTrustedFiles))
+  await Promise.all([cwd, path, path].map(folder => requireTrustedFiles(folder)))
   expect(asked).toHaveLength(2)
 })
 

@@ -1,11 +1,19 @@
 import { randomUUID } from 'node:crypto'
+import type { ActivityItem } from '@shared/contract/app.ts'
 import type { OpenForkQuestion } from '@shared/contract/git.ts'
+import { isPathInside } from '@shared/paths.ts'
 import type { Backend, Service } from '../service.ts'
 import { gitClient } from './git-client.ts'
-import { askAboutForksBy, requireTrustedFiles } from './trust.ts'
+import { askAboutFiles, askAboutForksBy, type ForkQuestion } from './trust.ts'
+
+/** The folder in which a program or an agent works. */
+const folderOf = ({ binding, cwd }: ActivityItem) => (binding && 'cwd' in binding && binding.cwd) || cwd
 
 /** Shows the questions about files of forks on all pages. Only the desktop window can answer them. */
-export function createForkQuestions({ emit }: Pick<Backend, 'emit'>): Service {
+export function createForkQuestions(
+  { emit }: Pick<Backend, 'emit'>,
+  listActivity: () => ActivityItem[],
+): Service {
   const open = new Map<string, OpenForkQuestion & { answer: (isTrusted: boolean) => void }>()
   const list = () => [...open.values()].map(({ fork, id }) => ({ fork, id }))
   const tell = () => emit('git:fork-questions', { questions: list() })
@@ -15,11 +23,13 @@ export function createForkQuestions({ emit }: Pick<Backend, 'emit'>): Service {
     tell()
     return await answered
   })
-  gitClient.onQuestion = folder =>
-    requireTrustedFiles(folder).then(
-      () => true,
-      () => false,
-    )
+  gitClient.onQuestion = async question => {
+    const { folder, start } = question as ForkQuestion
+    const isAtWork = (item: ActivityItem) => item.live && isPathInside(folderOf(item) ?? '', folder)
+    // Files that are only checked out run nothing by themselves.
+    if (start !== undefined && !listActivity().some(isAtWork)) return null
+    return await askAboutFiles(folder, start)
+  }
   return {
     handlers: {
       list_fork_questions: list,

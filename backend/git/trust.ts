@@ -112,6 +112,8 @@ export interface ForkQuestion {
   fork: string
   /** The folder in which something is to start. */
   folder: string
+  /** The branch or commit that is about to be checked out there. Programs that run in the folder would take up its files. */
+  start?: string | undefined
 }
 export interface UntrustedFork extends ForkQuestion, GitFolders {
   /** The checkout's own folder. */
@@ -136,27 +138,37 @@ export async function findUntrustedFork(folder: string, start?: string): Promise
     : null
 }
 
-/** Asks the person. Resolves to their answer. */
-type AskPerson = (question: ForkQuestion) => Promise<boolean>
-let askPerson: AskPerson = () => Promise.resolve(false)
+/** True if the person trusts the files, false if they refuse, and null if nothing would run them. */
+export type TrustInFork = boolean | null
+type AskPerson = (question: ForkQuestion) => Promise<TrustInFork>
+// A process that can't reach the person starts nothing there. What it checks out waits until something else starts.
+let askPerson: AskPerson = ({ start }) => Promise.resolve(start === undefined ? false : null)
 /** Sets how this process reaches the person. */
 export function askAboutForksBy(ask: AskPerson): void {
   askPerson = ask
 }
 /** Questions that wait for an answer. What else is to start there waits for the same one. */
-const asked = new Map<string, Promise<boolean>>()
+const asked = new Map<string, Promise<TrustInFork>>()
 
+export async function askAboutFiles(folder: string, start?: string): Promise<TrustInFork> {
+  const found = await findUntrustedFork(folder, start)
+  if (!found) return null
+  const { fork, record } = found
+  const key = `${record} ${start}`
+  const answer = asked.get(key) ?? askPerson({ fork, folder, start }).finally(() => asked.delete(key))
+  asked.set(key, answer)
+  const isTrusted = await answer
+  if (isTrusted) noteTrust(record, fork)
+  return isTrusted
+}
 /**
  * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. If they came from
- * a fork, it waits for the person's yes, once for each pull request, and throws if they refuse.
+ * a fork, it waits for the person's yes, once for each pull request, and throws if they refuse. `start` is the branch or commit
+ * that is about to be checked out there.
  */
-export async function requireTrustedFiles(folder: string): Promise<void> {
-  const found = await findUntrustedFork(folder)
-  if (!found) return
-  const { fork, record } = found
-  const answer = asked.get(record) ?? askPerson({ fork, folder }).finally(() => asked.delete(record))
-  asked.set(record, answer)
-  if (!(await answer))
-    throw new KnownError(`Nothing was started, because you don't trust ${fork}.`, 'stopped')
-  noteTrust(record, fork)
+export async function requireTrustedFiles(folder: string, start?: string): Promise<void> {
+  if ((await askAboutFiles(folder, start)) !== false) return
+  const fork = (await findUntrustedFork(folder, start))?.fork ?? 'these files'
+  const what = start === undefined ? 'started' : 'checked out'
+  throw new KnownError(`Nothing was ${what}, because you don't trust ${fork}.`, 'stopped')
 }

@@ -99,3 +99,27 @@ test.each<[string, (pulled: AppData['projects'][0]) => Promise<unknown>]>([
   await expect.poll(() => existsSync(ran)).toBe(true)
   expect(await backend.invoke('list_fork_questions', null)).toEqual([])
 })
+
+test('a pull request is checked out without a question, unless a program runs where it would take up the files', async () => {
+  await receivePull()
+  git('commit', '--quiet', '--no-verify', '--allow-empty', '--message=First')
+  git('switch', '--quiet', '--orphan', 'main')
+  git('commit', '--quiet', '--no-verify', '--allow-empty', '--message=Own')
+  const checkOut = (name: string) =>
+    backend.invoke('checkout_git_reference', { cwd: project, name, kind: 'local', limit: 1 })
+  const branch = () =>
+    execFileSync('git', ['-C', project, 'branch', '--show-current'], { encoding: 'utf8' }).trim()
+  await checkOut('fix')
+  await checkOut('main')
+
+  await startPane({ kind: 'customScript', name: 'Server', command: 'sleep 1000', cwd: project })
+  for (const isTrusted of [false, true]) {
+    const done = checkOut('fix').catch(String)
+    const list = () => backend.invoke('list_fork_questions', null)
+    await expect.poll(list).toHaveLength(1)
+    const [question] = await list()
+    await backend.invoke('answer_fork_question', { id: question!.id, isTrusted })
+    await done
+    expect(branch()).toBe(isTrusted ? 'fix' : 'main')
+  }
+})

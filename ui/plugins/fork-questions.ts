@@ -12,9 +12,9 @@ import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 const describe = (fork: string): ConfirmationOptions => ({
   title: `Trust the files of ${fork}?`,
   description:
-    'Somebody else wrote them. An agent, a script, a terminal or a hook that starts in their folder may run whatever they say, with your rights. To read the changes, you need not trust them.',
+    'Somebody else wrote them. An agent, a script, a terminal or a hook that works in their folder may run whatever they say, with your rights. To read the changes, you need not trust them.',
   confirmLabel: 'Trust',
-  cancelLabel: "Don't start",
+  cancelLabel: "Don't trust",
   // The question may appear while the person types, so Enter must not answer it with yes.
   confirmColor: 'error',
   needsAnswer: true,
