@@ -100,6 +100,16 @@ test.each<[string, (pulled: AppData['projects'][0]) => Promise<unknown>]>([
   expect(await backend.invoke('list_fork_questions', null)).toEqual([])
 })
 
+test('an agent that only writes a commit message works without the files, and without a question', async () => {
+  await receivePull()
+  const place = { cwd: project, threadId: 'message', purpose: 'ephemeral' } as const
+  const { id } = await backend.invoke('create_ai_session', {
+    spec: { agentId: 'scripted', label: 'Message', ...place },
+  })
+  await backend.invoke('init_ai_session', { sessionId: id })
+  expect(await backend.invoke('list_fork_questions', null)).toEqual([])
+})
+
 test('a pull request is checked out without a question, unless a program runs where it would take up the files', async () => {
   await receivePull()
   git('commit', '--quiet', '--no-verify', '--allow-empty', '--message=First')
