@@ -7,9 +7,11 @@ import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
+import type { ShellRequest } from './automations/shell.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { finishChanges } from './git/alone.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
+import { direnvVariables } from './direnv.ts'
 import { sharedCargoTarget } from './disk-space/cargo-target.ts'
 import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
@@ -19,6 +21,8 @@ import { createExtensionTasks, EXTENSION_PROCESS } from './extensions/running/ex
 import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
+import { createForkQuestions } from './git/fork-questions.ts'
+import { askAboutForksBy, requireTrustedFiles, type TrustInFork } from './git/trust.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
@@ -42,9 +46,14 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
   ai.useTaskPlaces(tasks.goOn)
   ai.followBudgets(tasks.continuePaid)
-  const environmentIn = (cwd: string) =>
+  const sharedTargetIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
-  ai.useEnvironment(environmentIn)
+  ai.useEnvironment(sharedTargetIn)
+  /** Returns the variables of a folder for scripts. Shells read those of direnv themselves. */
+  async function environmentIn(cwd: string, isShell = false): Promise<NodeJS.ProcessEnv> {
+    await requireTrustedFiles(cwd)
+    return { ...(!isShell && (await direnvVariables(cwd))), ...(await sharedTargetIn(cwd)) }
+  }
   const commandHistory = createCommandHistoryService(backend)
   const terminals = createTerminalsService(backend, {
     started: key => ai.terminalListener.started(key),
@@ -67,6 +76,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   pullRequests.tell(tasks.pulls)
   const library = createLibraryService(backend)
   ai.offerTools(library.createTools(ai.describeArtifactAsker, ai.artifactPageTools))
+  const listActivity = () => [terminals, ai].flatMap(area => area.listActivity?.() ?? [])
   const areas = [
     createAppService(backend),
     createSettingsService(backend),
@@ -97,16 +107,13 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
     }),
+    createForkQuestions(backend, listActivity),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
     library,
     createAiUsageService(backend),
-    createDiskSpaceService(
-      backend,
-      (name, payload) => invoke(name, payload),
-      () => [terminals, ai].flatMap(area => area.listActivity?.() ?? []),
-    ),
+    createDiskSpaceService(backend, (name, payload) => invoke(name, payload), listActivity),
     createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
@@ -122,7 +129,16 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     invoke,
     commentOnTask: tasks.comment,
     findTaskWork: tasks.findWork,
-    runShell: shell.run,
+    async runShell(request: ShellRequest) {
+      const { command, cwd } = request
+      const env = { ...request.env, ...(await environmentIn(cwd)) }
+      const removed = Object.keys(env).filter(name => env[name] === undefined)
+      return await shell.run({
+        ...request,
+        env,
+        command: removed.length ? `unset ${removed.join(' ')}\n${command}` : command,
+      })
+    },
   }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
@@ -146,7 +162,10 @@ if (process.env.ORVO_THREADS) {
   delete process.env.UV_THREADPOOL_SIZE
 }
 if (process.argv[2] === GIT_PROCESS)
-  serveTasks(report => ({ ...createGitTasks(report), ...pullTasks }), finishChanges)
+  serveTasks((report, ask) => {
+    askAboutForksBy(question => ask(question) as Promise<TrustInFork>)
+    return { ...createGitTasks(report), ...pullTasks }
+  }, finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)
 else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
 else if (process.argv[2] === EXTENSION_PROCESS) serveTasks(createExtensionTasks)

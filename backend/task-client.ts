@@ -23,14 +23,23 @@ interface Request {
 interface Stop {
   stop: number
 }
-type Reply<News> = { id: number; result: unknown } | ({ id: number } & FailedReply) | { news: News }
+/** The backend's answer to a question of the process. */
+interface Answer {
+  answered: number
+  answer: unknown
+}
+type Reply<News> =
+  | { id: number; result: unknown }
+  | ({ id: number } & FailedReply)
+  | { news: News }
+  | { asked: number; question: unknown }
 
 /**
  * Runs tasks for the backend. Ends when the backend has ended, which closes standard input. `finish` resolves when no task is
  * left half done.
  */
 export function serveTasks<News>(
-  createTasks: (tell: (news: News) => void) => Tasks,
+  createTasks: (tell: (news: News) => void, ask: (question: unknown) => Promise<unknown>) => Tasks,
   finish?: () => Promise<void>,
 ): void {
   const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
@@ -40,11 +49,15 @@ export function serveTasks<News>(
   }
   // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
-  const tasks = createTasks(news => write({ news }))
+  const asked: ((answer: unknown) => void)[] = []
+  const ask = (question: unknown) =>
+    new Promise<unknown>(answer => write({ asked: asked.push(answer) - 1, question }))
+  const tasks = createTasks(news => write({ news }), ask)
   const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
-    const request = JSON.parse(line) as Request | Stop | EnvironmentNews
+    const request = JSON.parse(line) as Request | Stop | Answer | EnvironmentNews
     if ('environment' in request) return void Object.assign(process.env, request.environment)
+    if ('answered' in request) return asked[request.answered]!(request.answer)
     if ('stop' in request) return running.get(request.stop)?.abort()
     const { id, name, args } = request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
@@ -77,6 +90,8 @@ const STEADY_MS = 5000
 export class TaskClient<Offered extends Tasks, News = never> {
   /** Called for messages that the process sends by itself. */
   onNews: (news: News) => void = () => {}
+  /** Called when the process asks something that only the backend can answer. */
+  onQuestion: (question: unknown) => Promise<unknown> = () => Promise.resolve(null)
   /** Called when the process has ended unexpectedly. Everything that it knew is lost. */
   onLost: () => void = () => {}
   private child: OwnProcess | undefined
@@ -125,7 +140,13 @@ export class TaskClient<Offered extends Tasks, News = never> {
     const startedAt = performance.now()
     const child = startOwnProcess<Reply<News>>(
       this.argument,
-      reply => this.settle(reply),
+      reply => {
+        if ('asked' in reply)
+          void this.onQuestion(reply.question).then(answer =>
+            child.send({ answered: reply.asked, answer } satisfies Answer),
+          )
+        else this.settle(reply)
+      },
       () => {
         // A newer process is running already, so the end of the old one changes nothing.
         if (this.child && this.child !== child) return
@@ -140,7 +161,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
     this.child = child
     return child
   }
-  private settle(reply: Reply<News>): void {
+  private settle(reply: Exclude<Reply<News>, { asked: number }>): void {
     if ('news' in reply) return this.onNews(reply.news)
     const waiting = this.waiting.get(reply.id)
     this.waiting.delete(reply.id)

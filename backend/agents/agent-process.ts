@@ -13,7 +13,7 @@ export interface AgentLaunch {
   name: string
   program: string
   args: string[]
-  env: Record<string, string>
+  env: NodeJS.ProcessEnv
   /** How long the start may take. The agent's package may have to be downloaded first. */
   startMs: number
   /** True if the agent may know the draft of the protocol's next version. That is tried first then. */

@@ -1,7 +1,8 @@
 import { basename, extname } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { isTrusted } from '../git/trust.ts'
+import { direnvVariables } from '../direnv.ts'
+import { isTrusted, requireTrustedFiles } from '../git/trust.ts'
 import { AgentConnection, methodNotFound } from './agent-connection.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
 
@@ -90,11 +91,12 @@ export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): P
 
 /**
  * Adds variables to an agent's environment by which it follows the same settings as in the person's own terminal. Variables that
- * the person has set themselves stay.
+ * the person has set themselves stay. In that terminal, the agent would ask whether to trust the folder, so Orvo asks before.
  */
 export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<AgentLaunch> {
-  const env: Record<string, string> = {}
-  const known = agentEnvironment(launch)
+  await requireTrustedFiles(start.cwd)
+  const env = await direnvVariables(start.cwd, start.signal)
+  const known = agentEnvironment({ ...launch, env: { ...env, ...launch.env } })
   // Gemini CLI has its own list of trusted folders, and asks about a folder only in a terminal. So it gets the answer that the
   // person gave Orvo.
   if (!known.GEMINI_CLI_TRUST_WORKSPACE && isTrusted(start.cwd)) env.GEMINI_CLI_TRUST_WORKSPACE = 'true'

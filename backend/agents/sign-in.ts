@@ -152,7 +152,7 @@ export async function prepareSignIn(
 }
 
 /** Returns the agent's keys for the terminal in which the person signs in. They are never sent to the page. */
-export function getSignInEnvironment(backend: Backend, agentId: string): Record<string, string> {
+export function getSignInEnvironment(backend: Backend, agentId: string): NodeJS.ProcessEnv {
   return launch(backend, agentId).env
 }
 /** Checks the sign-in when its terminal has ended, because the page waits for the result. */

@@ -14,6 +14,7 @@ import { rulesForOpenCode } from '../agents/definitions/opencode-rules.ts'
 import { requireInRepository } from '../resolve-inside.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
+import { findUntrustedFork } from '../git/trust.ts'
 import { Interests } from '../clients.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
@@ -94,13 +95,16 @@ export class PageSessions {
   async init(id: string): Promise<void> {
     const session = this.get(id)
     if (session.agent?.isOpen) return
-    const { cwd, agentId, projectRootPath } = session.spec
-    const isBound = hasNoTools(session.spec)
+    const { agentId, projectRootPath, purpose } = session.spec
+    // A commit message, or a look at the agent's options, needs no files. So nobody has to trust those of a fork for it.
+    const needsFiles = purpose !== 'ephemeral' && purpose !== 'probe'
+    const isApart = !needsFiles && (await findUntrustedFork(session.spec.cwd)) !== null
+    const cwd = isApart ? homeFolder() : session.spec.cwd
+    const isBound = hasNoTools({ ...session.spec, cwd })
     const plain = this.host.launch(agentId)
     const launch = isBound ? withEnvironment(plain, rulesForOpenCode(NO_TOOLS, [], null)) : plain
     const off = isBound ? toolsThatAreOff(NO_TOOLS) : undefined
-    const mcpServers =
-      session.spec.purpose === 'ephemeral' ? [] : await this.host.mcpServers(projectRootPath ?? cwd)
+    const mcpServers = purpose === 'ephemeral' ? [] : await this.host.mcpServers(projectRootPath ?? cwd)
     await whenAnswering(cwd)
     try {
       session.agent = await AgentSession.open(

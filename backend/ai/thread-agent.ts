@@ -14,6 +14,7 @@ import { type AgentRules, mustAskFirst, takenTools } from '../agents/definitions
 import { readOpenCodeSettings } from '../agents/own-settings.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { requireTrustedFiles } from '../git/trust.ts'
 import { worksInBackground } from './read-view.ts'
 import { letsGoOn } from './thread-rights.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -103,6 +104,8 @@ export class ThreadAgent {
     signal.throwIfAborted()
     const fault = explainFolder(cwd)
     if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
+    // Asked also while the agent runs, because a fork's branch may have been checked out there since its start.
+    await requireTrustedFiles(cwd)
     const tools = this.source.toolsFor?.(this.record.view)
     this.settleLevel(tools)
     const { account } = this

@@ -23,7 +23,7 @@ export interface ShellCommand {
   command: string
   cwd: string
   /** Variables that are added to the person's environment. */
-  env?: Readonly<Record<string, string>>
+  env?: Readonly<NodeJS.ProcessEnv>
 }
 export interface ShellRequest extends ShellCommand {
   timeoutMs: number | null

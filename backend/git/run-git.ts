@@ -12,6 +12,7 @@ import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
+import { withoutForksHooks } from './fork-hooks.ts'
 import { readRefusal } from './read-refusal.ts'
 import { remoteStop } from './remote-stops.ts'
 import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
@@ -350,6 +351,7 @@ async function startGit(
   cwd: string,
   args: readonly string[],
   { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [], signal }: GitOptions,
+  settings: readonly string[] = [],
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
   const command = args[args[0] === '-c' ? 2 : 0] ?? ''
@@ -362,7 +364,7 @@ async function startGit(
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
-      const all = ['-C', cwd, ...own, ...args]
+      const all = ['-C', cwd, ...own, ...settings, ...args]
       const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         // `git switch` reports success all the same when it couldn't write or delete a file.
@@ -411,8 +413,9 @@ export async function runGitBytes(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<Buffer> {
-  if (!CREATES_REPOSITORY.test(args[0]!)) await requireTrust(cwd, options.env?.GIT_DIR)
-  return await startGit(cwd, args, options)
+  if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
+  await requireTrust(cwd, options.env?.GIT_DIR)
+  return await withoutForksHooks(cwd, args, settings => startGit(cwd, args, options, settings))
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {

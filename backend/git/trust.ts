@@ -1,9 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import { dataFolder } from '../data-folder.ts'
+import type { GitFolders } from './ask-git.ts'
 import { findGitDir, followFile } from './branch-of-folder.ts'
+import { findFork } from './fork-branches.ts'
 
 /** A `.git` and the folder to which it leads. They differ if `.git` is a file or a link, as in worktrees and submodules. */
 interface Checkout {
@@ -58,6 +62,11 @@ function recordOf(gitDir: string, link = gitDir): string {
   return join(dataFolder(), 'trusted-repositories', name)
 }
 
+const noteTrust = (record: string, text: string): void => {
+  mkdirSync(dirname(record), { recursive: true, mode: 0o700 })
+  writeFileSync(record, text)
+}
+
 /** Matches the git folders of worktrees and submodules, which lie in that of their repository. */
 const WITHIN_REPOSITORY = /^(.+)[\\/](?:modules|worktrees)[\\/]/s
 export function isTrustedGitDir(gitDir: string): boolean {
@@ -82,10 +91,8 @@ export function trustRepository(folder: string): void {
   const checkout = findCheckout(resolveLinks(folder))
   if (!checkout) return
   const { link, gitDir } = checkout
-  for (const record of [recordOf(gitDir, link), recordOf(followFile(gitDir, 'commondir') ?? gitDir)]) {
-    mkdirSync(dirname(record), { recursive: true, mode: 0o700 })
-    writeFileSync(record, link)
-  }
+  noteTrust(recordOf(gitDir, link), link)
+  noteTrust(recordOf(followFile(gitDir, 'commondir') ?? gitDir), link)
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
@@ -97,4 +104,71 @@ export function hasMoved(from: string, to: string): boolean {
 /** Keeps the trust in a repository whose folder was moved. */
 export function keepTrust(from: string, to: string): void {
   if (hasMoved(from, to)) trustRepository(to)
+}
+
+/** A question to the person: may programs of a fork run, such as its hooks, scripts and settings of agents? */
+export interface ForkQuestion {
+  /** Tells whose files these are, such as "pull request #12 from alice/shop". */
+  fork: string
+  /** The folder in which something is to start. */
+  folder: string
+  /** The branch or commit that is about to be checked out there. Programs that run in the folder would take up its files. */
+  start?: string | undefined
+}
+export interface UntrustedFork extends ForkQuestion, GitFolders {
+  /** The checkout's own folder. */
+  root: string
+  /** The file whose existence records the person's yes. */
+  record: string
+}
+/**
+ * Finds the fork from which a folder's files came, if the person hasn't allowed yet that they run. The yes to a repository isn't
+ * for them, because anybody can open a pull request. `start` is the branch or commit that is about to be checked out there.
+ */
+export async function findUntrustedFork(folder: string, start?: string): Promise<UntrustedFork | null> {
+  await whenAnswering(folder)
+  const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
+  if (!checkout) return null
+  const { gitDir, link } = checkout
+  const folders = { gitDir, commonDir: followFile(gitDir, 'commondir') ?? gitDir }
+  const fork = await findFork(folders, start)
+  const record = fork && recordOf(folders.commonDir, fork)
+  return fork && record && !existsSync(record)
+    ? { ...folders, folder, fork, record, root: dirname(link) }
+    : null
+}
+
+/** True if the person trusts the files, false if they refuse, and null if nothing would run them. */
+export type TrustInFork = boolean | null
+type AskPerson = (question: ForkQuestion) => Promise<TrustInFork>
+// A process that can't reach the person starts nothing there. What it checks out waits until something else starts.
+let askPerson: AskPerson = ({ start }) => Promise.resolve(start === undefined ? false : null)
+/** Sets how this process reaches the person. */
+export function askAboutForksBy(ask: AskPerson): void {
+  askPerson = ask
+}
+/** Questions that wait for an answer. What else is to start there waits for the same one. */
+const asked = new Map<string, Promise<TrustInFork>>()
+
+export async function askAboutFiles(folder: string, start?: string): Promise<TrustInFork> {
+  const found = await findUntrustedFork(folder, start)
+  if (!found) return null
+  const { fork, record } = found
+  const key = `${record} ${start}`
+  const answer = asked.get(key) ?? askPerson({ fork, folder, start }).finally(() => asked.delete(key))
+  asked.set(key, answer)
+  const isTrusted = await answer
+  if (isTrusted) noteTrust(record, fork)
+  return isTrusted
+}
+/**
+ * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. If they came from
+ * a fork, it waits for the person's yes, once for each pull request, and throws if they refuse. `start` is the branch or commit
+ * that is about to be checked out there.
+ */
+export async function requireTrustedFiles(folder: string, start?: string): Promise<void> {
+  if ((await askAboutFiles(folder, start)) !== false) return
+  const fork = (await findUntrustedFork(folder, start))?.fork ?? 'these files'
+  const what = start === undefined ? 'started' : 'checked out'
+  throw new KnownError(`Nothing was ${what}, because you don't trust ${fork}.`, 'stopped')
 }

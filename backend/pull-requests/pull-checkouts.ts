@@ -48,14 +48,17 @@ export class PullCheckouts {
       const known = repo.remotes.find(({ repoFullName }) => repoFullName === headRepoFullName)
       const address = known?.url ?? siblingUrl(repo, headRepoFullName)
       const remote = known?.name ?? address
-      return { place, pull: { ...own, remote, address, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
+      const fork = known ? undefined : headRepoFullName
+      const mergeRef = `refs/heads/${headRef}`
+      return { place, pull: { ...own, remote, address, mergeRef, push: 'fork', fork } }
     }
     const pullRef = forge.pullRef(number)
     // Uses the fork's own address, because this repository may have a branch with the same name.
     const address = pullRef || !headRepoFullName ? repo.url : siblingUrl(repo, headRepoFullName)
     const remote = address === repo.url ? repo.remote : address
     const mergeRef = pullRef ?? (headRepoFullName ? `refs/heads/${headRef}` : `refs/pull/${number}/head`)
-    return { place, pull: { ...own, remote, address, mergeRef, push: 'blocked' } }
+    const fork = headRepoFullName ?? 'a deleted fork'
+    return { place, pull: { ...own, remote, address, mergeRef, push: 'blocked', fork } }
   }
 
   /** Works like `branch`, but the person can stop it while the forge doesn't answer. Nothing is checked out then. */

@@ -505,6 +505,8 @@ test.each([
   ['the hooks of Git LFS', { 'pre-push': lfs }, '.git/hooks', true],
   ['a hook', { 'pre-push': `${lfs}npm test\n` }, '.git/hooks', false],
   ['hooks among the files of the project', {}, '.husky', false],
+  ['a link to a folder of the project', {}, '.git/linked', false],
+  ['a link to a file of the project', {}, '.git/links', false],
 ])(
   'a device that may only change git commits only where git runs harmless hooks: %s',
   async (_, files, hooks, isAllowed) => {
@@ -512,6 +514,10 @@ test.each([
     execFileSync('git', ['init', '--quiet', cwd])
     trustRepository(cwd)
     execFileSync('git', ['-C', cwd, 'config', 'core.hooksPath', hooks])
+    // A branch may bring the files to which these lead.
+    symlinkSync('../tools', join(cwd, '.git', 'linked'))
+    mkdirSync(join(cwd, '.git', 'links'))
+    symlinkSync('../../tools/pre-push', join(cwd, '.git', 'links', 'pre-push'))
     for (const [name, text] of Object.entries(files)) {
       mkdirSync(join(cwd, hooks), { recursive: true })
       writeFileSync(join(cwd, hooks, name), text, { mode: 0o755 })

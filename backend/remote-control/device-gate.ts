@@ -29,7 +29,7 @@ import { createLayoutJudges } from './judge-layouts.ts'
 import { createTaskJudges } from './judge-tasks.ts'
 import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
-import { hasHooks } from './project-hooks.ts'
+import { runsHooks } from './project-hooks.ts'
 
 /** Matches addresses on other computers: those with a protocol, and the short form "user@host:path". */
 const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
@@ -112,7 +112,7 @@ export class DeviceGate {
   private async requireNoHooks(payload: unknown): Promise<void> {
     const { cwd, projectCwd, worktreePath } = (payload ?? {}) as Record<string, string | undefined>
     const folders = [cwd, projectCwd, worktreePath].filter(folder => folder !== undefined)
-    if ((await Promise.all(folders.map(hasHooks))).includes(true))
+    if ((await Promise.all(folders.map(runsHooks))).includes(true))
       throw new Error(
         `Git runs hooks in this project, and this device may not run scripts. Enable "${labelOf('allowScripts')}" in Settings → Remote control on the desktop.`,
       )

@@ -15,7 +15,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { patchOverrides } from '../tasks/patch-overrides.ts'
 import type { Judges, Needed } from './judge.ts'
 import type { KnownPlaces } from './known-places.ts'
-import { hasHooks } from './project-hooks.ts'
+import { runsHooks } from './project-hooks.ts'
 
 type Extra = Partial<TaskActionContext>
 interface Known {
@@ -48,8 +48,8 @@ export function createTaskJudges(
     const context = { ...(await contextOf(task.projectId)), task, project: inheritedTaskSettings(resolution) }
     const needed = taskActionPermissions(action, { ...context, ...extra?.(known) })
     const folder = listProjects().find(({ id }) => id === task.projectId)?.path
-    const runsHooks = needed.includes('allowGitMutations') && !!folder && (await hasHooks(folder))
-    return runsHooks ? [...needed, 'allowScripts'] : needed
+    const needsScripts = needed.includes('allowGitMutations') && !!folder && (await runsHooks(folder))
+    return needsScripts ? [...needed, 'allowScripts'] : needed
   }
   const as =
     (action: TaskAction) =>

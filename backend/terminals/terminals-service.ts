@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { type FolderMoves, moveRecords } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
@@ -53,8 +54,8 @@ export interface TerminalListener {
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
   /** Called when a command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
-  /** Returns additional environment variables for programs that start in a folder. */
-  environmentIn?: (cwd: string) => Promise<Record<string, string>>
+  /** Returns additional environment variables for programs that start in a folder. Undefined removes one. */
+  environmentIn?: (cwd: string, isShell: boolean) => Promise<NodeJS.ProcessEnv>
 }
 
 /**
@@ -307,8 +308,13 @@ export function createTerminalsService(
       const own = agentId
         ? getSignInEnvironment(backend, agentId)
         : readVariableEnvironment(backend.database.documents)
-      const shared = await listener?.environmentIn?.(command.cwd)
-      return { ...command, env: { ...command.env, ...shared, ...own } }
+      const shared = await listener?.environmentIn?.(command.cwd, session.kind === 'shell')
+      // Also in a shell, the folder's variables replace those of all projects.
+      const env = Object.entries({ ...command.env, ...own, ...shared })
+      return {
+        ...command,
+        env: Object.fromEntries(env.flatMap(([name, value]) => (value === undefined ? [] : [[name, value]]))),
+      }
     })
     const { id, status, key, kind } = session
     // A script is saved at once, because the id of its run is needed to end it if the backend is killed. A shell can be saved
@@ -455,8 +461,9 @@ export function createTerminalsService(
         fit(paneId)
         if (session.kind === 'shell' && !session.running)
           await start(session).catch((error: unknown) => {
-            // If there is earlier output, the view opens anyway, and shows the error above it.
-            if (!session.ring.endOffset) throw error
+            // If there is earlier output, the view opens anyway, and shows the error above it. It also does if the person has
+            // refused the start, because the page would try again and again, and each time they would be asked.
+            if (!session.ring.endOffset && reasonOf(error) !== 'stopped') throw error
           })
         // Makes a full-screen program draw its screen for the new view. Not for a view that has only missed some output, because
         // that happens again and again.

@@ -12,7 +12,7 @@ export type AiSessionStatus =
   | 'cancelling'
   | 'awaiting-input'
   | 'error'
-export type AiSessionPurpose = 'default' | 'orvo' | 'orvoCompanion' | 'ephemeral' | 'appAiPrompt'
+export type AiSessionPurpose = 'default' | 'orvo' | 'orvoCompanion' | 'ephemeral' | 'appAiPrompt' | 'probe'
 export type UnreadBadge = 'question' | 'completion'
 /** How an agent got the earlier conversation after its process was restarted. */
 export type RecoveredContextMode = 'none' | 'resumed' | 'replayed' | 'fresh'

@@ -279,6 +279,8 @@ export interface GitCommands {
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
   /** Lets git run in a repository that Orvo didn't create. Its settings and hooks can start programs. */
   trust_git_repository: Command<{ cwd: string }, null>
+  list_fork_questions: Command<null, OpenForkQuestion[]>
+  answer_fork_question: Command<{ id: string; isTrusted: boolean }, null>
   /** Reports changes until the lease is returned, or hasn't been renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
@@ -351,8 +353,17 @@ export interface GitCommands {
   >
 }
 
+/** Something waits for the person's yes before it runs files of a fork. */
+export interface OpenForkQuestion {
+  id: string
+  /** Tells whose files these are, such as "pull request #12 from alice/shop". */
+  fork: string
+}
+
 export interface GitEvents {
   /** Without `refsChanged`, only files changed. */
   'git:worktree-changed': { cwd: string; refsChanged?: boolean }
+  /** All questions that are open now. */
+  'git:fork-questions': { questions: OpenForkQuestion[] }
   'git:commit-message-draft': { key: string; text: string }
 }

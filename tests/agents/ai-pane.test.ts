@@ -210,6 +210,43 @@ test('thread tabs keep their order when another one is selected, and the selecte
   expect(errors).toEqual([])
 })
 
+test('the list of threads keeps its order while the pointer is in it', async () => {
+  const head = page.locator('[data-pane-id] header').first()
+  for (const text of ['say one', 'say two', 'say three']) {
+    if (text !== 'say one') await head.getByRole('button', { name: 'New thread', exact: true }).last().click()
+    await prompt().click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+    await head.getByRole('button', { name: text, exact: true }).waitFor()
+  }
+  await page.getByRole('tab', { name: 'AI', exact: true }).click()
+  const rows = page.getByRole('tree').getByRole('treeitem', { name: /^say/ })
+  const titles = async () => (await rows.allInnerTexts()).map(text => text.split('\n')[0])
+  await expect.poll(titles).toEqual(['say three', 'say two', 'say one'])
+  await rows.nth(1).hover()
+  const id = await head.getByRole('button', { name: 'say one', exact: true }).getAttribute('data-thread-id')
+  await page.evaluate(
+    threadId =>
+      window.sidecar!.invoke('send_ai_session_prompt', {
+        threadId: threadId!,
+        request: { prompt: 'say more' },
+      }),
+    id,
+  )
+  const isAnswered = () =>
+    page.evaluate(async threadId => {
+      const found = (await window.sidecar!.invoke('list_ai_thread_summaries')) as {
+        threadId: string
+        snippet?: string
+      }[]
+      return found.find(one => one.threadId === threadId)?.snippet
+    }, id)
+  await expect.poll(isAnswered).toContain('more')
+  expect(await titles()).toEqual(['say three', 'say two', 'say one'])
+  await prompt().hover()
+  await expect.poll(titles).toEqual(['say one', 'say three', 'say two'])
+})
+
 test("text typed at a thread's header goes to its prompt, and shortcuts rename and stop the thread", async () => {
   await prompt().click()
   await page.keyboard.type('long')

@@ -3,6 +3,7 @@ import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
 import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
+import { installForkQuestions } from './fork-questions.ts'
 import { installClientTools } from './client-tools.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
@@ -22,6 +23,7 @@ const plugins: ((app: App) => void)[] = [
   installClientTools,
   installPaletteCommands,
   installStorageNotices,
+  installForkQuestions,
   installUpdateNotices,
   modalFocusFrameRevealPlugin,
   containMadeUpPresses,

@@ -4,6 +4,7 @@ import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts
 import { APP_VERSION } from '@shared/version.ts'
 import { findProgram } from '@system/programs.ts'
 import { AgentConnection, methodNotFound } from '../agent-connection.ts'
+import { requireTrustedFiles } from '../../git/trust.ts'
 import { AgentProcess } from '../agent-process.ts'
 import { namedArguments, SecretFilter } from '../hide-secrets.ts'
 import { HttpExchange, SignInNeeded } from './http-exchange.ts'
@@ -111,6 +112,7 @@ export async function askServer(
 ): Promise<ServerInfo> {
   const { transport } = server
   const isProgram = transport.kind === 'stdio'
+  if (isProgram) await requireTrustedFiles(cwd)
   const secrets = new SecretFilter([
     ...Object.entries(isProgram ? transport.env : transport.headers),
     ...(isProgram ? namedArguments(transport.args) : [['url', transport.url] as const]),

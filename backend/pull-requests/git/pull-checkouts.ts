@@ -11,6 +11,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { currentBranch, requireStill } from '../../git/current-branch.ts'
 import { requireRoomFor } from '../../git/merge-room.ts'
+import { FORK_NOTE } from '../../git/fork-branches.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
@@ -34,6 +35,8 @@ export interface PullBranch {
   /** The ref to pull from. That is the branch itself, or the forge's own ref for the pull request if the person may not push. */
   mergeRef: string
   push: PullRequestPush
+  /** Name of the repository from which the pull request came, if that is neither this one nor one of its remotes. */
+  fork?: string
 }
 
 const config = async (root: string, key: string) =>
@@ -102,12 +105,15 @@ async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
  * would take it for a new branch, and publish somebody's unmerged commits in the original repository.
  */
 async function tellPlaces(root: string, name: string, pull: PullBranch): Promise<void> {
-  const { address, mergeRef, push, remote } = pull
+  const { address, fork, mergeRef, number, push, remote } = pull
   // Git pushes to a remote by name only under the branch's own name. `findPushTarget` says what an address means.
   const hasOtherName = mergeRef.startsWith('refs/heads/') && mergeRef !== `refs/heads/${name}`
   const followed = hasOtherName ? address : remote
   await runGit(root, ['config', `branch.${name}.remote`, followed])
   await runGit(root, ['config', `branch.${name}.merge`, mergeRef])
+  // The person is asked by this name before any of the branch's files run.
+  if (fork)
+    await runGit(root, ['config', `branch.${name}.${FORK_NOTE}`, `pull request #${number} from ${fork}`])
   const key = `branch.${name}.pushRemote`
   if (push !== 'blocked' && !(await config(root, key))) await runGit(root, ['config', key, followed])
 }

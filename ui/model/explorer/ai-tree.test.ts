@@ -33,7 +33,7 @@ test.each([
   const nodes = buildAiTreeNodes(groups, {
     limit: 5,
     shownWhole: new Set(whole),
-    listRunning: () => ['t6'],
+    listAlwaysShown: () => ['t6'],
     isMissing: () => false,
     inSpace,
   })

@@ -31,19 +31,19 @@ export function buildAiTreeNodes(
     limit: number
     /** Keys of the groups that show all threads. */
     shownWhole: ReadonlySet<string>
-    /** Ids of the running threads among these. They are shown even beyond the limit. */
-    listRunning: (threads: readonly AiSessionHistoryEntry[]) => readonly string[]
+    /** Ids of the threads that are shown even beyond the limit, such as running ones. */
+    listAlwaysShown: (threads: readonly AiSessionHistoryEntry[]) => readonly string[]
     isMissing: (projectId: string) => boolean
     inSpace: boolean
   },
 ): readonly AiTreeNode[] {
-  const { inSpace, listRunning, isMissing, limit, shownWhole } = options
+  const { inSpace, listAlwaysShown, isMissing, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
     const { entries, project } = group
     const key = aiTreeGroupKey(group)
     const base = { project, projectId: project?.id ?? null }
-    const running = listRunning(entries)
-    const first = entries.filter(({ id }, index) => index < limit || running.includes(id))
+    const always = new Set(listAlwaysShown(entries))
+    const first = entries.filter(({ id }, index) => index < limit || always.has(id))
     const isCut = groups.length > 1 && entries.length > first.length
     const isWhole = shownWhole.has(key)
     const children: AiTreeNode[] = (isCut && !isWhole ? first : entries).map(entry => ({

@@ -40,6 +40,7 @@ const build = (entries: PullRequestProjectEntry[], rest: Partial<PullRequestTree
     inSpace: false,
     nowMs: 0,
     limitText: () => '',
+    inPlace: (_, sorted) => sorted,
     ...rest,
   })
 const labels = (node: PullRequestTreeNode | undefined) => node?.children?.map(({ label }) => label)

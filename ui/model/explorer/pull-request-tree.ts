@@ -94,6 +94,8 @@ export interface PullRequestTreeOptions {
   inSpace: boolean
   nowMs: number
   limitText: (origin: ForgeFields, retryAtMs: number | null | undefined) => string
+  /** Keeps the rows of a group in place while somebody is about to press one. */
+  inPlace: (groupId: string, sorted: readonly PullRequestSummary[]) => readonly PullRequestSummary[]
 }
 
 const noticeInput = (github: GitHubAuthStatus | null, origin: ForgeFields, nowMs: number) => ({
@@ -116,7 +118,7 @@ function buildGroup(
   const availability = listAvailability[filter]
   const list = lists[filter]
   const isFiltering = query.trim() !== ''
-  const sorted = list && sortPullRequests(list.pullRequests, sort)
+  const sorted = list && options.inPlace(id, sortPullRequests(list.pullRequests, sort))
   const found = sorted?.filter(one => !isFiltering || pullRequestMatchesFilter(one, query))
 
   function buildPlaceholder(): PullRequestTreeNode {

@@ -94,6 +94,7 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
         model: null,
         effort: null,
         permissionMode: null,
+        purpose: 'probe' as const,
       }
       sessionId = (await invokeBackend('create_ai_session', { spec })).id
       session.backendSessionId = sessionId

@@ -1,0 +1,144 @@
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
+import { createBranch } from './branches.ts'
+import { switchTo } from './check-out.ts'
+import { runGit } from './run-git.ts'
+import { TestRepository } from './test-repository.ts'
+import { askAboutForksBy, requireTrustedFiles } from './trust.ts'
+import { addWorktree } from './worktrees/worktrees.ts'
+
+let repo: TestRepository
+let cwd: string
+let asked: string[]
+let isAllowed: boolean
+const at = (name: string) => join(repo.folder, name)
+
+/** Makes a branch with one commit of its own, and the settings that a program writes when it checks out a pull request. */
+function receive(settings: Record<string, string>): string {
+  repo.git('switch', '-q', '-c', 'fix', 'main')
+  for (const [name, value] of Object.entries(settings)) repo.git('config', `branch.fix.${name}`, value)
+  repo.write('theirs', '')
+  return repo.commit('theirs')
+}
+const GH = { remote: 'origin', merge: 'refs/pull/12/head' }
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+  repo.commit('first')
+  repo.git('remote', 'add', 'origin', 'git@example.com:acme/shop.git')
+  asked = []
+  isAllowed = true
+  askAboutForksBy(async ({ fork, start }) => {
+    // Nothing runs in these folders that would take up files as soon as they are checked out.
+    if (start !== undefined) return null
+    asked.push(fork)
+    return isAllowed
+  })
+})
+afterEach(() => repo.remove())
+
+const OWN = { remote: 'origin', merge: 'refs/heads/fix' }
+const FORK = { remote: 'https://example.com/alice/shop.git', merge: 'refs/heads/fix' }
+test.each<[string, Record<string, string>, () => unknown, string[]]>([
+  ['a pull request that `gh` has checked out', GH, () => {}, ['pull request #12']],
+  ['a merge request', { ...GH, merge: 'refs/merge-requests/7/head' }, () => {}, ['pull request #7']],
+  ["a fork's branch that maintainers may change", FORK, () => {}, ['the branch fix from alice/shop']],
+  [
+    'a pull request that Orvo has checked out',
+    { ...GH, orvorequest: 'pull request #12 from alice/shop' },
+    () => {},
+    ['pull request #12 from alice/shop'],
+  ],
+  ['its earlier commit', GH, () => repo.git('switch', '-q', '--detach', 'fix'), ['pull request #12']],
+  [
+    'a commit upon it without a branch',
+    GH,
+    () => (repo.git('switch', '-q', '--detach', 'fix'), repo.commit('mine')),
+    ['pull request #12'],
+  ],
+  [
+    'its branch during a rebase',
+    GH,
+    () => {
+      repo.git('-c', 'sequence.editor=echo break >', 'rebase', '-q', '-i', 'main')
+      expect(repo.git('branch', '--show-current')).toBe('')
+    },
+    ['pull request #12'],
+  ],
+  [
+    'a branch that Orvo has made from it',
+    GH,
+    () => createBranch({ cwd, name: 'more', startPoint: null, checkout: true }),
+    ['pull request #12'],
+  ],
+  ["the repository's own branch", OWN, () => {}, []],
+  [
+    "the repository's own branch, followed by address",
+    { ...OWN, remote: 'https://example.com/Acme/shop' },
+    () => {},
+    [],
+  ],
+  [
+    'a branch that the person has made from it in a terminal',
+    GH,
+    () => repo.git('switch', '-q', '-c', 'mine'),
+    [],
+  ],
+  [
+    'its commit after the merge',
+    GH,
+    () => {
+      const tip = repo.git('rev-parse', 'fix').trim()
+      repo.git('switch', '-q', 'main')
+      repo.git('merge', '-q', 'fix')
+      repo.git('switch', '-q', '--detach', tip)
+    },
+    [],
+  ],
+])('before files run, the person is asked only about those of forks: %s', async (_, settings, move, told) => {
+  receive(settings)
+  await move()
+  await requireTrustedFiles(cwd)
+  expect(asked).toEqual(told)
+})
+
+test('one yes is for all checkouts of a pull request, and a no is asked about again', async () => {
+  receive(GH)
+  repo.git('switch', '-q', 'main')
+  await requireTrustedFiles(cwd)
+  expect(asked).toEqual([])
+  const { path } = await addWorktree({ cwd, parent: at('trees'), name: 'own', start: 'fix' })
+  repo.git('switch', '-q', 'fix')
+  isAllowed = false
+  await expect(requireTrustedFiles(cwd)).rejects.toThrow("you don't trust pull request #12")
+  isAllowed = true
+  await Promise.all([cwd, path, path].map(folder => requireTrustedFiles(folder)))
+  expect(asked).toHaveLength(2)
+})
+
+test('a pull request is checked out without its hooks, and a commit asks before it runs them', async () => {
+  receive(GH)
+  for (const name of ['post-checkout', 'post-index-change', 'pre-commit', 'reference-transaction']) {
+    repo.write(`hooks/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
+    chmodSync(join(cwd, 'hooks', name), 0o755)
+  }
+  repo.commit('hooks')
+  repo.git('switch', '-q', 'main')
+  repo.git('config', 'core.hooksPath', 'hooks')
+  const readRan = () => (existsSync(at('ran')) ? readFileSync(at('ran'), 'utf8') : '')
+
+  await switchTo(cwd, 'fix')
+  await addWorktree({ cwd, parent: at('trees'), name: 'own', start: 'fix' })
+  expect([readRan(), asked]).toEqual(['', []])
+  repo.write('mine', '')
+  isAllowed = false
+  const commit = () => runGit(cwd, ['commit', '--quiet', '--message', 'Mine'])
+  await runGit(cwd, ['add', 'mine'])
+  await expect(commit()).rejects.toMatchObject({ reason: 'stopped' })
+  expect([readRan(), asked]).toEqual(['', ['pull request #12']])
+  isAllowed = true
+  await commit()
+  expect(readRan()).toContain('pre-commit')
+})
