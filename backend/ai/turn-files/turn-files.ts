@@ -271,8 +271,8 @@ export class TurnFiles extends TurnRecord {
       lastEdits.set(path, { threadId: null, atMs: Date.now() })
       // For a turn that runs meanwhile, this is the old content now.
       const running = this.kept.listAt(path).find(({ after }) => after === null)
-      const found = readFileState(path)!
-      if (running) this.kept.add(running.turnId, path, found, { ...running, was: found.digest })
+      const found = readFileState(path)
+      if (running && found) this.kept.add(running.turnId, path, found, { ...running, was: found.digest })
     }
   }
 }
