@@ -134,7 +134,7 @@ export class TurnFiles extends TurnRecord {
     const listChanged = () =>
       this.listChanges(turnId).filter(places => places.some(file => !this.isRestored(file)))
     const changed = listChanged()
-    if (!changed.length) throw new Error('There is nothing to undo: all files are as before the turn.')
+    if (!changed.length) throw new Error('There is nothing to undo: all listed files are as before the turn.')
     const files: KeptFile[] = []
     const unclear: UnclearFile[] = []
     for (const places of this.listChanges(turnId)) {
