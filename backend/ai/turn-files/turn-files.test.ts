@@ -564,6 +564,10 @@ test('the oldest copies are removed if there are too many, and their files are l
   new KeptFiles(() => database, 'thread').removeOldest(1500)
   expect(await undo(true, files, 'second')).toEqual(['long (not reported)'])
   expect(await files.revert('first')).toEqual({ unclear: [], restored: 0, left: [path('long')] })
+  const left = readAll()
+  new KeptFiles(() => database, 'thread').removeOldest(0)
+  await expect(files.redo('second')).rejects.toThrow('no longer has the copy of long')
+  expect(readAll()).toEqual(left)
 })
 
 test('an undo names a large file without restoring it, and restores all others', async () => {

@@ -259,9 +259,16 @@ export class TurnFiles extends TurnRecord {
   private async putBack(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const { documents } = this.database()
     const id = this.idOf(turnId)
-    const old = files.map(({ path, after, mode, madeFolder }) => {
-      const read = () => this.kept.load({ turnId, path })
-      return { path, name: this.nameOf(path), now: after!, read, mode, madeFolder }
+    const old = files.map(({ path, after, mode, madeFolder, was }) => {
+      const name = this.nameOf(path)
+      const read = async () => {
+        const bytes = await this.kept.load({ turnId, path })
+        // Without this, a file whose copy was removed would be deleted, like one that is new.
+        if (!bytes && was !== NO_FILE)
+          throw new Error(`Nothing was put back: Orvo no longer has the copy of ${name}.`)
+        return bytes
+      }
+      return { path, name, now: after!, read, mode, madeFolder }
     })
     await putBackFiles(old, steps => {
       if (steps) documents.put(UNDO, id, { id, steps })
