@@ -59,17 +59,17 @@ test('an undo asks the person about files in which somebody else has written', a
   await undo.waitFor()
   appendFileSync(notes, 'mine\n')
   const dialog = page.getByRole('dialog', { name: 'Which files go back?' })
-  for (const [button, left] of [
-    ['Leave', 'before\nagain\nmine\n'],
-    ['Put back', 'before\n'],
-  ] as const) {
-    await undo.click()
-    await dialog.getByText('mine').waitFor()
-    await dialog.getByRole('button', { name: `${button}: ` }).click()
-    await dialog.getByRole('button', { name: `${button} all` }).click()
-    await expect.poll(() => readFileSync(notes, 'utf8')).toBe(left)
-    await dialog.waitFor({ state: 'detached' })
-  }
+  await undo.click()
+  await dialog.getByText('mine').waitFor()
+  // The focused button leaves what somebody has written since the turn.
+  await page.keyboard.press('Enter')
+  await dialog.waitFor({ state: 'detached' })
+  await page.getByText('Nothing was undone').first().waitFor()
+  expect(readFileSync(notes, 'utf8')).toBe('before\nagain\nmine\n')
+  await undo.click()
+  await dialog.getByRole('button', { name: 'Put back: ' }).click()
+  await dialog.getByRole('button', { name: 'Put back all' }).click()
+  await expect.poll(() => readFileSync(notes, 'utf8')).toBe('before\n')
   await page.getByText('1 file as before the turn.').first().waitFor()
   expect(errors).toEqual([])
 })

@@ -280,7 +280,8 @@ const TURNS: Record<string, [prompt: string, asked: string[]]> = {
     ['notes.txt', 'web/page.txt'],
   ],
   'a commit': ['read notes.txt\nedit notes.txt two => TWO\nrun git commit -qam second', []],
-  'a move': ['run mv notes.txt moved.txt', ['moved.txt', 'notes.txt']],
+  'a move': ['run mv notes.txt moved.txt', ['moved.txt']],
+  'an edit after a move': ['run mv notes.txt moved.txt\nread moved.txt\nedit moved.txt two => TWO', []],
 }
 test.each(AGENTS.flatMap(agentId => Object.keys(TURNS).map(turn => [agentId, turn] as const)))(
   'after an undo, all files are as before the turn in which %s made %s',

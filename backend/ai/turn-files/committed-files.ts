@@ -17,8 +17,8 @@ export interface Checkout {
   commit: string | null
   /** Files and folders that git ignored when the turn began. A folder's name ends with a slash. */
   ignored?: string[]
-  /** Uncommitted files that the agent had named before they could be copied. */
-  named?: string[]
+  /** Files for which neither git nor a copy tells the old text: the agent had named them before, or they were too large. */
+  unknown?: string[]
   /** True if there were too many uncommitted files to copy them. */
   isCrowded?: boolean
 }
@@ -96,7 +96,8 @@ const FILTERED = [':(exclude,attr:!filter)', ':(exclude,attr:-filter)', ':(exclu
 /** Finds the roots of submodules and of other repositories inside of this one, but not of its worktrees. */
 async function findNested(root: string, changed: readonly string[]): Promise<string[]> {
   const read = ['config', '--file', '.gitmodules', '-z', '--get-regexp', String.raw`^submodule\..*\.path$`]
-  const modules = splitNames(await runGit(root, read, { goodCodes: [1] }))
+  // Git ends with 1 if there are no submodules, and with 3 or 128 if the file is damaged.
+  const modules = splitNames(await runGit(root, read, { goodCodes: [1, 3, 128] }))
   const names = [...modules.map(entry => entry.slice(entry.indexOf('\n') + 1)), ...changed.filter(isFolder)]
   const roots = new Set(names.map(name => toRealPath(join(root, name))))
   const repository = findRepositoryFolder(root)
@@ -131,7 +132,7 @@ export async function findCheckouts(folder: string): Promise<(Checkout & { files
     ])
     folders.push(...(await findNested(root, names)))
     const changed = keepFiles(checkout, names)
-    const others = keepFiles(checkout, [...filtered, ...ignored]).slice(0, MAX_UNCOMMITTED)
+    const others = keepFiles(checkout, [...ignored, ...filtered]).slice(0, MAX_UNCOMMITTED)
     const isCrowded = changed.length > MAX_UNCOMMITTED
     const files = [...new Set([...(isCrowded ? [] : changed), ...others])]
     found.push({ ...checkout, ignored, isCrowded, files })

@@ -564,17 +564,24 @@ test('the oldest copies are removed if there are too many, and their files are l
   new KeptFiles(() => database, 'thread').removeOldest(1500)
   expect(await undo(true, files, 'second')).toEqual(['long (not reported)'])
   expect(await files.revert('first')).toEqual({ unclear: [], restored: 0, left: [path('long')] })
+  const left = readAll()
+  new KeptFiles(() => database, 'thread').removeOldest(0)
+  await expect(files.redo('second')).rejects.toThrow('no longer has the copy of long')
+  expect(readAll()).toEqual(left)
 })
 
 test('an undo names a large file without restoring it, and restores all others', async () => {
   write('large', Buffer.alloc(11 * 1024 * 1024, 'x'))
   write('untouched', Buffer.alloc(11 * 1024 * 1024, 'x'))
+  // With these, there is no room for a copy of the uncommitted file.
+  for (const name of ['data 1', 'data 2', 'data 3']) write(name, Buffer.alloc(7 * 1024 * 1024, 'x'))
   await files.keepUncommitted()
-  editPart('a')
+  for (const name of ['a', 'uncommitted']) editPart(name)
+  editLate('ignored')
   run(() => append('large', 'more'))
-  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 2 })
-  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 1, left: [path('large')] })
-  expect(read('a')).toBe(OLD)
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 4 })
+  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 3, left: [path('large')] })
+  expect(['a', 'uncommitted', 'ignored'].map(read)).toEqual([OLD, OLD, OLD])
 })
 
 test('an undo never deletes a file that git ignored before the turn', async () => {

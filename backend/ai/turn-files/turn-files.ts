@@ -134,7 +134,7 @@ export class TurnFiles extends TurnRecord {
     const listChanged = () =>
       this.listChanges(turnId).filter(places => places.some(file => !this.isRestored(file)))
     const changed = listChanged()
-    if (!changed.length) throw new Error('There is nothing to undo: all files are as before the turn.')
+    if (!changed.length) throw new Error('There is nothing to undo: all listed files are as before the turn.')
     const files: KeptFile[] = []
     const unclear: UnclearFile[] = []
     for (const places of this.listChanges(turnId)) {
@@ -259,9 +259,16 @@ export class TurnFiles extends TurnRecord {
   private async putBack(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const { documents } = this.database()
     const id = this.idOf(turnId)
-    const old = files.map(({ path, after, mode, madeFolder }) => {
-      const read = () => this.kept.load({ turnId, path })
-      return { path, name: this.nameOf(path), now: after!, read, mode, madeFolder }
+    const old = files.map(({ path, after, mode, madeFolder, was }) => {
+      const name = this.nameOf(path)
+      const read = async () => {
+        const bytes = await this.kept.load({ turnId, path })
+        // Without this, a file whose copy was removed would be deleted, like one that is new.
+        if (!bytes && was !== NO_FILE)
+          throw new Error(`Nothing was put back: Orvo no longer has the copy of ${name}.`)
+        return bytes
+      }
+      return { path, name, now: after!, read, mode, madeFolder }
     })
     await putBackFiles(old, steps => {
       if (steps) documents.put(UNDO, id, { id, steps })
@@ -271,8 +278,8 @@ export class TurnFiles extends TurnRecord {
       lastEdits.set(path, { threadId: null, atMs: Date.now() })
       // For a turn that runs meanwhile, this is the old content now.
       const running = this.kept.listAt(path).find(({ after }) => after === null)
-      const found = readFileState(path)!
-      if (running) this.kept.add(running.turnId, path, found, { ...running, was: found.digest })
+      const found = readFileState(path)
+      if (running && found) this.kept.add(running.turnId, path, found, { ...running, was: found.digest })
     }
   }
 }

@@ -14,7 +14,7 @@ import {
   wasIgnored,
 } from './committed-files.ts'
 import { explainsChange, findOldText, hasSameLines, isRenamed } from './explains-change.ts'
-import { digestOf, MAX_KEPT, NO_FILE, readFileState, toFileState } from './file-state.ts'
+import { digestOf, isAsBefore, MAX_KEPT, NO_FILE, readFileState, toFileState } from './file-state.ts'
 import { type KeptFile, KeptFiles } from './kept-files.ts'
 import { listStaged } from './staged-files.ts'
 
@@ -84,17 +84,18 @@ export class TurnRecord {
     const checkouts: Checkout[] = []
     for (const { files, ...checkout } of await findCheckouts(this.folder())) {
       const staged = await listStaged(checkout)
-      const named: string[] = []
+      const unknown: string[] = []
       for (const path of files) {
         await breathe()
         const found = readFileState(path, Math.min(MAX_KEPT, room))
         if (!found) continue
-        // An agent may begin a turn by itself, and name the file before this copy is made. Then only its reports tell the old text.
-        if (this.kept.find(turnId, path)) named.push(path)
-        else this.kept.add(turnId, path, found, { staged: staged.get(path)?.now })
+        // An agent may begin a turn by itself, and name the file before this copy is made.
+        const isNamed = this.kept.find(turnId, path) !== undefined
+        if (!isNamed) this.kept.add(turnId, path, found, { staged: staged.get(path)?.now })
+        if (isNamed || found.isLarge) unknown.push(path)
         room -= found.bytes?.length ?? 0
       }
-      checkouts.push({ ...checkout, named })
+      checkouts.push({ ...checkout, unknown })
     }
     this.database().documents.put(CHECKOUT, this.idOf(turnId), checkouts)
   }
@@ -140,7 +141,7 @@ export class TurnRecord {
     const known = this.kept.find(this.turnId, path)
     if (known?.toolIds.includes(toolId)) return
     const toolIds = [...(known?.toolIds ?? []), toolId]
-    if (known) return this.kept.change({ ...known, toolIds })
+    if (known?.isKept || known?.toolIds.length) return this.kept.change({ ...known, toolIds })
     const found = readFileState(path)
     // Some agents name a file only after they have written it, so this may not be the old content.
     if (found)
@@ -160,6 +161,7 @@ export class TurnRecord {
       return null
     }
     const told: ToldEdits = (...paths) => this.listReports(paths, reports ?? [])
+    this.seen.clear()
     const unlisted = await this.keepCommitted(turnId)
     for (const file of this.kept.list(turnId)) {
       await breathe()
@@ -188,7 +190,7 @@ export class TurnRecord {
       const isIgnored = wasIgnored(checkout, path)
       // Programs keep writing to ignored files, such as logs. But a command may have deleted one that the person needs.
       if (isIgnored && !toolIds.length && existsSync(path)) this.kept.remove(turnId, path)
-      if (was !== null || isIgnored || checkout.isCrowded || checkout.named?.includes(path)) continue
+      if (was !== null || isIgnored || checkout.isCrowded || checkout.unknown?.includes(path)) continue
       const committed = await readCommittedFile(checkout, path)
       // Git lists no change of a file that is marked with `git update-index --skip-worktree`.
       if (!isChanged && !hasSameLines(readFileState(path)?.bytes ?? null, committed.bytes)) continue
@@ -230,7 +232,8 @@ export class TurnRecord {
       was = digestOf(old)
       this.kept.add(turnId, path, { ...toFileState(old), mode }, { ...file, was, after })
     } else this.kept.change({ ...file, after })
-    if (!found || found.digest === was || (!toolIds.length && this.isEditedByOther(path)))
+    const isUnchanged = was !== null && isAsBefore(path, was)
+    if (!found || isUnchanged || (!toolIds.length && this.isEditedByOther(path)))
       this.kept.remove(turnId, path)
   }
   /** Finds files that the turn has renamed. Git doesn't know that of files that were never committed. */
