@@ -106,6 +106,16 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('a run whose agent was refused something goes on only when the person says how', async () => {
+  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
+  const thread = await asked(run)
+  await thread.answer('no')
+  await thread.until(({ nextStep }) => nextStep?.blocked === true)
+  expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
+  await thread.send('say It stays as it is.')
+  expect(await ended(run)).toMatchObject({ status: 'succeeded' })
+})
+
 test('an agent that waits for its own build is awaited, while a server that it has started is not', async () => {
   const [prompt, permissionMode] = ['wake edit notes.md', 'fullAccess']
   const run = await start(
