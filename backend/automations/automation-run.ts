@@ -116,6 +116,8 @@ export class AutomationRun {
   /** Steps that the person has stopped, while the rest of the run continues. */
   private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
+  /** Steps whose agent waits for the person's answer. */
+  private readonly asking = new Set<string>()
   /** Hides secrets in all that the run stores or reports. */
   private readonly hide: (text: string) => string
   private readonly show: ReturnType<typeof createDebugValues>
@@ -154,6 +156,9 @@ export class AutomationRun {
 
   get chain(): AutomationChain {
     return this.surroundings.chain
+  }
+  get isAsking(): boolean {
+    return this.asking.size > 0
   }
   /** Tells if a step starts, stops or awaits the script now. */
   isOn(scriptKey: string): boolean {
@@ -251,6 +256,7 @@ export class AutomationRun {
       throw new (isStopped ? StepStopped : Error)(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
+      this.asking.delete(step.stepId)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
       step.variablesAfter = changes.length ? this.show(place.variables) : step.variablesBefore
       step.variableChanges = this.show(Object.fromEntries(changes))
@@ -330,6 +336,7 @@ export class AutomationRun {
         if (runtimeTarget) step.runtimeTarget = runtimeTarget
         this.changed(this.record)
       },
+      noteAsking: isAsking => void this.asking[isAsking ? 'add' : 'delete'](step.stepId),
       signal: this.ending.signal,
       scope,
       set: (name, value) => {

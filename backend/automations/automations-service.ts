@@ -78,7 +78,10 @@ export function createAutomationsService(
   /** Deleted automations. They are kept for a while, so that the person can undo that. */
   const deleted = new Map<string, { automation: Automation; forget: NodeJS.Timeout }>()
   const actions = new PageActions(backend, threadId => around.work.chainOf(threadId))
-  const runs = new Runs(backend, () => line.next())
+  const runs = new Runs(backend, run => {
+    line.next()
+    triggers.makeUp(run)
+  })
   const line = new StartLine(
     () => runs.count,
     ({ automation: { id }, chain, seeds, trigger: { id: triggerId } }) => {
@@ -270,6 +273,14 @@ export function createAutomationsService(
     chainOfPage: () => actions.chain,
     isBusy: (automationId: string, triggerNodeId: string) =>
       runs.isRunning(automationId, triggerNodeId) || line.isWaiting(automationId, triggerNodeId),
+    findAsking: (automationId: string, triggerNodeId: string) => runs.findAsking(automationId, triggerNodeId),
+    tellMissed: (automation: Automation, executionId: string) =>
+      tell(
+        automation,
+        executionId,
+        'waits for you',
+        'It was due again, and starts once you have answered its agent.',
+      ),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)

@@ -59,6 +59,7 @@ async function waitFor(
   const stopListening = work.onWaiting((id, isWaiting) => {
     if (id !== threadId || isWaiting === isAsking) return
     isAsking = isWaiting
+    context.noteAsking(isWaiting)
     if (waitThroughInput === true) limit()
   })
   try {
