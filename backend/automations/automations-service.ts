@@ -27,6 +27,7 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest, Worktree } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
+import { findWorktreeAt } from './find-worktree.ts'
 import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
@@ -213,13 +214,8 @@ export function createAutomationsService(
     }
     const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
     if (!folder || folder === project.path) return undefined
-    const isInside = isPathInside(folder, project.path)
-    // `list_git_worktrees` fails outside of a repository.
-    if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined
-    const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
-    const worktree = worktrees.find(({ path }) => isPathInside(folder, path))
-    if (!worktree && isInside) return undefined
-    return { projectId, folder: worktree?.folder ?? folder }
+    const worktree = await findWorktreeAt(around.invoke, project, folder)
+    return worktree ?? (isPathInside(folder, project.path) ? undefined : { projectId, folder })
   }
   function start(
     automation: Automation,

@@ -223,6 +223,8 @@ export class StepStopped extends Error {}
 /** Result of a step, and the name of the output at which the run continues. */
 export interface NodeResult {
   output?: unknown
+  /** Why the step counts as failed, although the run continues after it. */
+  failure?: string
   way?: string
 }
 export type RunNode<Fields extends string = string> = (

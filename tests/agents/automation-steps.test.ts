@@ -214,6 +214,45 @@ test('steps after an agent in a new worktree work there, and leave the person’
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
 })
 
+test.each<[string, (worktree: string) => Step[]]>([
+  ['in a directory', cwd => [['runAiPromptAction', { ...free, target: 'path', cwd }]]],
+  [
+    'in a continued thread',
+    cwd => [
+      ['runAiPromptAction', { ...free, prompt: 'say hello', target: 'path', cwd, sessionVariable: 's' }],
+      ['gitOperationAction', { operation: 'fetch' }],
+      ['continueAiThreadAction', { sessionVariable: 's', prompt: agent.prompt }],
+    ],
+  ],
+])('steps after an agent %s publish its work, and not the person’s', async (_, steps) => {
+  const worktree = join(folder, 'beside')
+  git(project, 'worktree', 'add', '--quiet', '-b', 'beside', worktree)
+  const run = await ended(await start(...steps(worktree), ['gitOperationAction', { message: 'Notes' }]))
+  expect([run.error, run.status]).toEqual([undefined, 'succeeded'])
+  expect(git(worktree, 'show', '--name-only', '--format=')).toBe('notes.md')
+  expect(git(project, 'status', '--short')).toBe('?? draft.txt')
+})
+
+test('nothing is published after a loop whose agents worked in worktrees of their own', async () => {
+  const trigger = createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0')
+  const graph = graphOf(
+    trigger,
+    ['forEachAction', { items: '[1, 2]' }],
+    ['runAiPromptAction', { ...free, prompt: 'edit {{ item }}.md', target: 'newWorktree' }],
+    ...publish,
+  )
+  const [, into, out] = graph.edges
+  Object.assign(into!, { sourceHandle: 'each' })
+  Object.assign(out!, { source: 'n1', sourceHandle: 'done' })
+  await backend.invoke('add_automation', {
+    automation: { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' },
+  })
+  await backend.invoke('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'n0', focus: null })
+  const [run] = await backend.invoke('list_automation_debug_runs', { automationId: 'a', limit: 1 })
+  expect((await ended(run!.executionId)).error).toContain('Put this step into the loop.')
+  expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
+})
+
 test('an automation that a thread or task in a worktree has triggered works in that worktree', async () => {
   const command = `pwd >> "${join(folder, 'places')}"`
   const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
