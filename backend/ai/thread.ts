@@ -406,8 +406,15 @@ export class Thread {
     const { level, list, mode: setFor } = session.options
     const isSet = setFor === this.turnMode && level === this.view.permissionMode
     if (!isSet || isPlanning(list) !== (this.turnMode === 'plan'))
-      await session.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
-        this.agent.noteLevel(message),
+      // A question of a task to an agent that works in another mode only asks it to read.
+      await session.apply(
+        {
+          ...this.view,
+          mode: this.turnMode,
+          automatedReadOnly:
+            this.view.automatedReadOnly || (this.turnMode === 'plan' && this.view.mode !== 'plan'),
+        },
+        ({ message }) => this.agent.noteLevel(message),
       )
     const { details } = this.record
     const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]

@@ -9,6 +9,7 @@ export async function findWorktreeAt(
   { id: projectId, path }: Pick<Project, 'id' | 'path'>,
   folder: string,
 ): Promise<Worktree | undefined> {
+  if (folder === path) return { projectId, folder }
   // `list_git_worktrees` fails outside of a repository.
   if (!(await invoke('get_git_status', { cwd: path }))) return undefined
   const around = (await invoke('list_git_worktrees', { cwd: path })).filter(known =>
