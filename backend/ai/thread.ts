@@ -100,6 +100,15 @@ const askToGoOn = (): AiNextStep => ({
   actions: [{ label: 'Go on', message: 'Go on.' }],
 })
 
+/** Returns the question to the person how an automation goes on after they refused what its agent wanted to do. */
+const askAfterRefusal = (): AiNextStep => ({
+  id: randomUUID(),
+  blocked: true,
+  recap: 'The automation waits, because you refused what its agent wanted to do.',
+  ask: 'What shall the agent do instead?',
+  actions: [{ label: 'Go on without it', message: 'Go on without it.' }],
+})
+
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
@@ -122,6 +131,8 @@ export class Thread {
    * without a question.
    */
   private allowedBefore: RecoveredAnswer['allowed']
+  /** True if the person has refused something in the running turn, and said nothing else. */
+  private hasRefused = false
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
   /** The description of git changes that the agent has got last. Null if the agent can run git itself. */
@@ -328,6 +339,7 @@ export class Thread {
   /** Runs a turn to its end. Returns why it has failed. */
   private async runTurn(turnId: string, answer: () => Promise<TurnEnd>): Promise<string | null> {
     this.files.begin(turnId)
+    this.hasRefused = false
     let failure: string | null = null
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
@@ -335,6 +347,9 @@ export class Thread {
       // The turn counts as cancelled even if the agent reports it as complete, as some do.
       if (this.work.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
+      const isOfAutomation = this.view.turns.findLast(isPrompt)?.source?.kind === 'automation'
+      if (this.hasRefused && isOfAutomation && !this.work.cut)
+        this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
       if (!this.work.cut) failure = this.agent.describe(error)
     }
@@ -391,8 +406,15 @@ export class Thread {
     const { level, list, mode: setFor } = session.options
     const isSet = setFor === this.turnMode && level === this.view.permissionMode
     if (!isSet || isPlanning(list) !== (this.turnMode === 'plan'))
-      await session.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
-        this.agent.noteLevel(message),
+      // A question of a task to an agent that works in another mode only asks it to read.
+      await session.apply(
+        {
+          ...this.view,
+          mode: this.turnMode,
+          automatedReadOnly:
+            this.view.automatedReadOnly || (this.turnMode === 'plan' && this.view.mode !== 'plan'),
+        },
+        ({ message }) => this.agent.noteLevel(message),
       )
     const { details } = this.record
     const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
@@ -622,6 +644,8 @@ export class Thread {
     const asked = this.view.pendingPermissions.find(request => request.requestId === requestId)
     const chosen = asked?.options.find(({ id }) => id === answer.optionId)
     if (chosen?.kind === 'allow_always') this.record.details.allowedForGood = true
+    this.hasRefused ||=
+      !feedback?.trim() && (answer.action === 'decline' || !!chosen?.kind.startsWith('reject'))
     const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
     if (said) this.queue.add(said)
     if (this.agent.session?.answerPending(requestId, answer)) return

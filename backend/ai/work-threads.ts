@@ -1,3 +1,4 @@
+import { defaultAgentIn } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { isPlanApprovalPermission } from '@shared/ai/plan-approval.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
@@ -10,6 +11,7 @@ import { inRealFolder } from '@system/places.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
 import { readPart } from '../workspace/app-data.ts'
+import { findProjectAround } from '../workspace/project-around.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { withUsualAgent } from './usual-agent.ts'
@@ -269,10 +271,11 @@ export class WorkThreads implements AgentWork {
   }
   /** Finds the agent for some work: a custom agent, or an agent program with a model. */
   private resolveAgent({ agent, cwd, projectRootPath, title }: ThreadWork) {
-    if (!agent.agentId?.startsWith(PERSONA))
-      return { choice: withUsualAgent(this.settings(), agent), persona: null }
+    const project = findProjectAround(this.database().documents, projectRootPath)
+    const settings = { ...this.settings(), defaultAiProvider: defaultAgentIn(this.settings(), project?.id) }
+    if (!agent.agentId?.startsWith(PERSONA)) return { choice: withUsualAgent(settings, agent), persona: null }
     const persona = this.definitions.find(agent.agentId.slice(PERSONA.length))
-    const usual = withUsualAgent(this.settings(), { agentId: null, model: null })
+    const usual = withUsualAgent(settings, { agentId: null, model: null })
     const place = { root: projectRootPath, cwd, callerTitle: title }
     return { choice: specOfDefinition(this.definitions, persona, usual, place), persona }
   }
@@ -354,7 +357,10 @@ export class WorkThreads implements AgentWork {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
     const files = turns.flatMap(turn => turn.fileChanges?.fileList ?? [])
     // Earlier versions kept the paths as the agent wrote them, also through links.
-    return [...new Set(files.filter(file => !file.isUnreported).map(({ path }) => inRealFolder(path)))]
+    const paths = files.flatMap(({ isUnreported, oldPath = [], path }) =>
+      isUnreported ? [] : [path, oldPath].flat(),
+    )
+    return [...new Set(paths.map(inRealFolder))]
   }
   findSharedFiles(...request: Parameters<AgentWork['findSharedFiles']>): Promise<string[]> {
     return findSharedFiles(this.database(), ...request)

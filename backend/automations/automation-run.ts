@@ -34,6 +34,8 @@ const AT_A_STRETCH_MS = 15
 /** How many steps of a run are recorded. In long loops, the oldest ones are dropped. */
 const MAX_STEPS = 5000
 const OMITTED_AT_ONCE = 1000
+/** Operations of git that only bring changes in. */
+const TAKES = new Set<unknown>(['fetch', 'pull'])
 const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 
 /** The variables of a run. Each pass of a loop has a copy of its own. */
@@ -42,6 +44,8 @@ interface Place {
   variables: Variables
   /** For each step, the worktrees in which the steps after it work. Parallel branches of a graph may work in different ones. */
   worktrees: Map<string, readonly Worktree[]>
+  /** Steps after a loop whose agents worked in worktrees of their own, while nothing has changed the folder of the loop itself. */
+  apart: Set<string>
   /** The numbers of the loop passes in which a step runs, from the outermost in. For example "2.0". */
   path: string
 }
@@ -116,6 +120,8 @@ export class AutomationRun {
   /** Steps that the person has stopped, while the rest of the run continues. */
   private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
+  /** Steps whose agent waits for the person's answer. */
+  private readonly asking = new Set<string>()
   /** Hides secrets in all that the run stores or reports. */
   private readonly hide: (text: string) => string
   private readonly show: ReturnType<typeof createDebugValues>
@@ -155,6 +161,9 @@ export class AutomationRun {
   get chain(): AutomationChain {
     return this.surroundings.chain
   }
+  get isAsking(): boolean {
+    return this.asking.size > 0
+  }
   /** Tells if a step starts, stops or awaits the script now. */
   isOn(scriptKey: string): boolean {
     const working = this.record.steps.filter(({ status }) => status === 'running').map(({ nodeId }) => nodeId)
@@ -169,9 +178,9 @@ export class AutomationRun {
     const first = graph.edges.filter(({ source }) => source === triggerNodeId)
     try {
       this.worktree = await this.request.findWorktree()
-      const place = { variables: { ...seeds }, worktrees: new Map(), path: '' }
+      const place = { variables: { ...seeds }, worktrees: new Map(), apart: new Set<string>(), path: '' }
       await this.follow(planWalk(graph, first, null), place, error => this.noteFailure(error))
-      this.record.status = 'succeeded'
+      this.record.status = this.failure ? 'failed' : 'succeeded'
     } catch (error) {
       this.noteFailure(error as Error)
       const isStopped = this.ending.signal.aborted || this.failure instanceof StepStopped
@@ -213,6 +222,8 @@ export class AutomationRun {
   private async step(node: AutomationNode, from: readonly string[], place: Place): Promise<WayOut> {
     const worktrees = new Set(from.flatMap(id => place.worktrees.get(id) ?? []))
     place.worktrees.set(node.id, [...worktrees])
+    const isOther = AUTOMATION_NODES[node.type].changesFolder && node.type !== 'gitOperationAction'
+    if (!isOther && from.some(id => place.apart.has(id))) place.apart.add(node.id)
     if (performance.now() - this.resumedAt > AT_A_STRETCH_MS) {
       await others()
       this.resumedAt = performance.now()
@@ -239,7 +250,11 @@ export class AutomationRun {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = this.show(result.output)
       // A step that was asked to stop also counts as succeeded if it finished before that.
-      step.status = 'succeeded'
+      step.status = result?.failure ? 'failed' : 'succeeded'
+      if (result?.failure) {
+        step.error = this.hide(plainFailure(result.failure))
+        this.noteFailure(new Error(`${node.data.label}: ${step.error}`))
+      }
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
     } catch (error) {
@@ -251,6 +266,7 @@ export class AutomationRun {
       throw new (isStopped ? StepStopped : Error)(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
+      this.asking.delete(step.stepId)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
       step.variablesAfter = changes.length ? this.show(place.variables) : step.variablesBefore
       step.variableChanges = this.show(Object.fromEntries(changes))
@@ -330,6 +346,7 @@ export class AutomationRun {
         if (runtimeTarget) step.runtimeTarget = runtimeTarget
         this.changed(this.record)
       },
+      noteAsking: isAsking => void this.asking[isAsking ? 'add' : 'delete'](step.stepId),
       signal: this.ending.signal,
       scope,
       set: (name, value) => {
@@ -340,6 +357,11 @@ export class AutomationRun {
       partlyRead: this.partlyRead,
       unawaited: this.unawaited,
       folderOf: ({ id, path }) => {
+        const publishes = node.type === 'gitOperationAction' && !TAKES.has(node.data.operation)
+        if (publishes && place.apart.has(node.id))
+          throw new Error(
+            'The agents of the loop before this step worked in worktrees of their own. Put this step into the loop.',
+          )
         const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
         if (others.length)
           throw new Error(
@@ -397,14 +419,18 @@ export class AutomationRun {
     const errors: string[] = []
     let next = 0
     let failure: Error | null = null
+    let isApart = false
     const turn = async (index: number): Promise<void> => {
       const own: Variables = { [String(itemVariable)]: items[index] }
       if (typeof indexVariable === 'string' && indexVariable) own[indexVariable] = index
       const variables = { ...place.variables, ...own }
       const path = place.path ? `${place.path}.${index}` : String(index)
       try {
-        const worktrees = new Map([[node.id, place.worktrees.get(node.id)!]])
-        await this.follow(walk, { variables, worktrees, path })
+        const before = place.worktrees.get(node.id)!
+        const inside: Place = { variables, worktrees: new Map([[node.id, before]]), apart: new Set(), path }
+        await this.follow(walk, inside)
+        const used = [...inside.worktrees.values()].flat()
+        isApart ||= inside.apart.size > 0 || used.some(worktree => !before.includes(worktree))
         const made = Object.entries(variables).filter(
           ([name, value]) => !(name in own) && place.variables[name] !== value,
         )
@@ -420,11 +446,14 @@ export class AutomationRun {
     }
     await Promise.all(Array.from({ length: lanes }, lane))
     if (failure) throw failure as Error
-    // A later step that reads the results can handle the errors.
-    if (errors.length && !this.isRead(resultVariable))
-      throw new Error(`${errors.length} of ${items.length} items failed. The first error: ${errors[0]}`)
+    if (isApart) place.apart.add(node.id)
+    const lost = errors.length
+      ? `${errors.length} of ${items.length} items failed. The first error: ${errors[0]}`
+      : undefined
+    // Steps that read the results run in any case, for example to tell somebody what has failed.
+    if (lost && !this.isRead(resultVariable)) throw new Error(lost)
     if (isValidVariableName(resultVariable)) place.variables[resultVariable] = results
     step.outHandle = 'done'
-    return { output: results, way: 'done' }
+    return { output: results, way: 'done', failure: lost }
   }
 }

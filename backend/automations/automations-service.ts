@@ -27,6 +27,7 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest, Worktree } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
+import { findWorktreeAt } from './find-worktree.ts'
 import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
@@ -78,7 +79,10 @@ export function createAutomationsService(
   /** Deleted automations. They are kept for a while, so that the person can undo that. */
   const deleted = new Map<string, { automation: Automation; forget: NodeJS.Timeout }>()
   const actions = new PageActions(backend, threadId => around.work.chainOf(threadId))
-  const runs = new Runs(backend, () => line.next())
+  const runs = new Runs(backend, run => {
+    line.next()
+    triggers.makeUp(run)
+  })
   const line = new StartLine(
     () => runs.count,
     ({ automation: { id }, chain, seeds, trigger: { id: triggerId } }) => {
@@ -210,13 +214,8 @@ export function createAutomationsService(
     }
     const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
     if (!folder || folder === project.path) return undefined
-    const isInside = isPathInside(folder, project.path)
-    // `list_git_worktrees` fails outside of a repository.
-    if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined
-    const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
-    const worktree = worktrees.find(({ path }) => isPathInside(folder, path))
-    if (!worktree && isInside) return undefined
-    return { projectId, folder: worktree?.folder ?? folder }
+    const worktree = await findWorktreeAt(around.invoke, project, folder)
+    return worktree ?? (isPathInside(folder, project.path) ? undefined : { projectId, folder })
   }
   function start(
     automation: Automation,
@@ -270,6 +269,14 @@ export function createAutomationsService(
     chainOfPage: () => actions.chain,
     isBusy: (automationId: string, triggerNodeId: string) =>
       runs.isRunning(automationId, triggerNodeId) || line.isWaiting(automationId, triggerNodeId),
+    findAsking: (automationId: string, triggerNodeId: string) => runs.findAsking(automationId, triggerNodeId),
+    tellMissed: (automation: Automation, executionId: string) =>
+      tell(
+        automation,
+        executionId,
+        'waits for you',
+        'It was due again, and starts once you have answered its agent.',
+      ),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)

@@ -139,7 +139,7 @@ it('runs a loop for each item, then continues once with all results', async () =
   expect(
     result.steps.filter(({ nodeId }) => nodeId === 'one').map(({ iterationPath }) => iterationPath),
   ).toEqual(['0', '1', '2'])
-  expect(result.status).toBe('succeeded')
+  expect(result.status).toBe('failed')
 })
 
 it.each([
@@ -194,9 +194,9 @@ it.each([
 })
 
 it.each([
-  ['nothing', '', 'failed'],
-  ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
-])('the error of a failed loop item is handled by %s', async (_, value, status) => {
+  ['nothing else', '', undefined],
+  ['a later step that reads the results', '{{ results.size() }}', 'succeeded'],
+])('a run whose loop item has failed fails, after %s', async (_, value, after) => {
   const result = await runThrough(
     [
       ['all', 'forEachAction', { items: '[0, 1, 0]' }],
@@ -205,11 +205,10 @@ it.each([
     ],
     'start>all all:each>one all:done>after',
   )
-  expect(result.status).toBe(status)
-  expect(result.error ?? '').toContain(
-    status === 'failed'
-      ? '1 of 3 items failed. The first error: one: The command ended with exit code 1'
-      : '',
+  const last = result.steps.find(({ nodeId }) => nodeId === 'after')
+  expect([result.status, last?.status]).toEqual(['failed', after])
+  expect(result.error).toContain(
+    '1 of 3 items failed. The first error: one: The command ended with exit code 1',
   )
 })
 

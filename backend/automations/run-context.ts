@@ -62,6 +62,8 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   stepId: string
   /** Records what a step knows before it ends, such as the terminal in which its program runs. The page shows that at once. */
   note: (known: { output?: unknown; runtimeTarget?: AutomationDebugStep['runtimeTarget'] }) => void
+  /** Notes if the step's agent waits for the person's answer. */
+  noteAsking: (isAsking: boolean) => void
   /** Aborted when the run ends. If a step needs more than five seconds after that, the run no longer waits for it. */
   signal: AbortSignal
   scope: () => Scope
@@ -221,6 +223,8 @@ export class StepStopped extends Error {}
 /** Result of a step, and the name of the output at which the run continues. */
 export interface NodeResult {
   output?: unknown
+  /** Why the step counts as failed, although the run continues after it. */
+  failure?: string
   way?: string
 }
 export type RunNode<Fields extends string = string> = (

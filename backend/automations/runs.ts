@@ -25,7 +25,7 @@ export class Runs {
 
   constructor(
     private readonly backend: Backend,
-    private readonly onEnd: () => void,
+    private readonly onEnd: (run: AutomationDebugRun) => void,
   ) {
     this.records = new RunRecords(backend, id => this.running.has(id) || this.shown.has(id))
   }
@@ -42,6 +42,13 @@ export class Runs {
     return [...this.running.values()].some(
       ({ record }) => record.automationId === automationId && record.triggerNodeId === triggerNodeId,
     )
+  }
+  /** Returns the run that a trigger has started, if one of its agents waits for the person's answer. */
+  findAsking(automationId: string, triggerNodeId: string): string | undefined {
+    const runs = [...this.running.values()].filter(({ isAsking }) => isAsking)
+    return runs.find(
+      ({ record }) => record.automationId === automationId && record.triggerNodeId === triggerNodeId,
+    )?.record.executionId
   }
   /** Returns the chain of the run that starts, stops or awaits a script now. */
   chainOn(scriptKey: string): AutomationChain | undefined {
@@ -82,7 +89,7 @@ export class Runs {
     this.keeping.delete(executionId)
     this.running.delete(executionId)
     this.backend.emit('automation:execution:finished', { executionId })
-    this.onEnd()
+    this.onEnd(record)
     // A run that Orvo's end has cancelled is stored as if it still ran. The next start then tells the person, as after a crash.
     const isInterrupted = this.isClosing && record.status === 'canceled'
     this.records.put(isInterrupted ? { ...record, status: 'running' } : record)

@@ -157,8 +157,8 @@ export class ShellServer {
   private readonly waiting = new Map<string, Settle>()
   /** The process groups of running commands. */
   private readonly groups = new Map<string, number>()
-  /** Commands that were to end before they had started. */
-  private readonly unwanted = new Set<string>()
+  /** Called with the process group of a command once it has started. */
+  private readonly starting = new Map<string, (group: number) => void>()
   private received: Buffer = Buffer.alloc(0)
   private lastId = 0
 
@@ -188,13 +188,13 @@ export class ShellServer {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
     this.ask('run', id, [cwd, command, ...toVariables(env)])
-    // `groups` forgets a command when its shell exits, but other processes of the group may still need the second signal.
-    let group: number | undefined
-    return { done, signal: name => this.signal(id, (group ??= this.groups.get(id)), name) }
-  }
-  private signal(id: string, group: number | undefined, name: 'SIGTERM' | 'SIGKILL'): void {
-    if (group) for (const { pid } of listGroup(group)) sendSignal(pid, name)
-    else this.unwanted.add(id)
+    // Kept here, because `groups` forgets a command when its shell exits, and other processes of the group may still need the
+    // second signal.
+    const started = new Promise<number>(resolve => this.starting.set(id, resolve))
+    const send = (name: 'SIGTERM' | 'SIGKILL') => (group: number) => {
+      for (const { pid } of listGroup(group)) sendSignal(pid, name)
+    }
+    return { done, signal: name => void started.then(send(name)) }
   }
   private interrupt(): void {
     for (const settle of this.waiting.values()) settle(new Error('The command was interrupted.'))
@@ -218,8 +218,9 @@ export class ShellServer {
       const [id = '', status, ...sizes] = this.received.toString('latin1', 0, head).split(' ')
       if (status === 'started') {
         this.groups.set(id, Number(sizes[0]))
+        this.starting.get(id)?.(Number(sizes[0]))
+        this.starting.delete(id)
         this.received = this.received.subarray(head + 1)
-        if (this.unwanted.delete(id)) this.signal(id, Number(sizes[0]), 'SIGTERM')
         continue
       }
       const middle = head + 1 + Number(sizes[0])
@@ -231,6 +232,7 @@ export class ShellServer {
       const settle = this.waiting.get(id)
       this.waiting.delete(id)
       this.groups.delete(id)
+      this.starting.delete(id)
       if (status === 'none') settle?.(new Error(`It can’t be started: ${text.stderr}`))
       // If a signal has ended the process, its number is in the lower byte.
       else settle?.({ ...text, exitCode: Number(status) & 127 ? null : Number(status) >> 8 })

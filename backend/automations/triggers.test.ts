@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
-import type { Automation } from '@shared/automations/records.ts'
+import type { Automation, AutomationDebugRun } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Backend } from '../service.ts'
 import { Triggers } from './triggers.ts'
@@ -20,6 +20,9 @@ let depths: number[]
 let prompters: string[]
 /** Schedules whose last run still goes on. */
 const busy = new Set<string>()
+/** Schedules whose last run waits for the person. */
+const asking = new Set<string>()
+const told: string[] = []
 let automations: Automation[]
 const all: Triggers[] = []
 
@@ -34,6 +37,8 @@ function open(launch: string): Triggers {
     chainOn: () => undefined,
     chainOfPage: () => undefined,
     isBusy: (_id: string, name: string) => busy.has(name),
+    findAsking: (_id: string, name: string) => (asking.has(name) ? `run of ${name}` : undefined),
+    tellMissed: (_automation: Automation, run: string) => void told.push(run),
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
@@ -101,6 +106,20 @@ it('goes on at once when the clock is set back, with what is due then', () => {
   vi.setSystemTime(at('09:00:25'))
   vi.advanceTimersByTime(35 * 60_000)
   expect(names()).toEqual(['often', 'often', 'half', 'often'])
+})
+it('makes up once for a schedule whose run has waited for the person, and tells them', () => {
+  automations = [schedule('often', '*/10 * * * *')]
+  const triggers = open('a')
+  busy.add('often')
+  asking.add('often')
+  vi.advanceTimersByTime(60 * 60_000)
+  busy.clear()
+  asking.clear()
+  const run = { automationId: 'often', triggerNodeId: 'often', executionId: 'run of often' }
+  const end: AutomationDebugRun = { ...run, status: 'succeeded', startedAtMs: 0, steps: [] }
+  triggers.makeUp(end)
+  triggers.makeUp(end)
+  expect([names(), told]).toEqual([['often'], ['run of often']])
 })
 it('starts a schedule again only when its last run has ended', () => {
   automations = [schedule('often', '*/10 * * * *'), schedule('half', '30 9 * * *')]

@@ -2,7 +2,7 @@ import type { AutomationChain } from '@shared/automations/chain.ts'
 import { findDueRun, nextCronRun } from '@shared/automations/cron-schedule.ts'
 import { parseCron } from '@shared/automations/cron-syntax.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
-import type { Automation, AutomationNode } from '@shared/automations/records.ts'
+import type { Automation, AutomationDebugRun, AutomationNode } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -48,6 +48,10 @@ interface Known {
   chainOfPage: () => AutomationChain | undefined
   /** Tells if a run that a trigger has started still goes on, or waits to begin. */
   isBusy: (automationId: string, triggerNodeId: string) => boolean
+  /** Returns the run that a trigger has started, if one of its agents waits for the person's answer. */
+  findAsking: (automationId: string, triggerNodeId: string) => string | undefined
+  /** Tells the person that a schedule waits for their answer in a run. */
+  tellMissed: (automation: Automation, executionId: string) => void
   /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -59,6 +63,8 @@ export class Triggers {
   private checkedUntil = 0
   /** Times until this one come a second time, because the clock was set back. */
   private repeatedUntil = 0
+  /** When schedules were last due while their run waited for the person, by the run. */
+  private readonly missed = new Map<string, Date>()
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
   /** The keys of the requests with which each thread waits for the person. */
@@ -177,7 +183,10 @@ export class Triggers {
       if (!due) return null
       wasDue = true
       // Skips a start while the last run still works. Runs that take longer than the schedule's interval would pile up otherwise.
-      if (this.known.isBusy(automation.id, id)) return null
+      if (this.known.isBusy(automation.id, id)) {
+        this.noteMissed(automation, id, due)
+        return null
+      }
       // As when summer time ends, only schedules for certain hours leave out the times that come again.
       const isRepeated = due.getTime() <= this.repeatedUntil && parseCron(String(data.cron)).hours
       if (isRepeated && this.known.hasRunSince(automation.id, id, due.getTime())) return null
@@ -185,6 +194,24 @@ export class Triggers {
     })
     // The time of the last check only has to be stored when an automation was due.
     if (wasDue) this.keepChecked()
+  }
+
+  /** A run that waits for the person may do so for days, so its schedule is made up for. */
+  private noteMissed(automation: Automation, triggerNodeId: string, due: Date): void {
+    const run = this.known.findAsking(automation.id, triggerNodeId)
+    if (!run) return
+    if (!this.missed.has(run)) this.known.tellMissed(automation, run)
+    this.missed.set(run, due)
+  }
+  /** Called when a run has ended. Starts its schedule once if that was due while the run waited for the person. */
+  makeUp({ automationId, executionId, status, triggerNodeId }: AutomationDebugRun): void {
+    const due = this.missed.get(executionId)
+    this.missed.delete(executionId)
+    if (!due || status === 'canceled') return
+    this.each('cronTrigger', ({ id }, automation) => {
+      const isIt = automation.id === automationId && id === triggerNodeId
+      return isIt ? { schedule: { dueAt: due.toISOString() } } : null
+    })
   }
 
   private notePull({ isOwn, kind, projectId, pullRequest }: PullRequestNews): void {

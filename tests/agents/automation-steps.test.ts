@@ -106,6 +106,16 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
+test('a run whose agent was refused something goes on only when the person says how', async () => {
+  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
+  const thread = await asked(run)
+  await thread.answer('no')
+  await thread.until(({ nextStep }) => nextStep?.blocked === true)
+  expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
+  await thread.send('say It stays as it is.')
+  expect(await ended(run)).toMatchObject({ status: 'succeeded' })
+})
+
 test('an agent that waits for its own build is awaited, while a server that it has started is not', async () => {
   const [prompt, permissionMode] = ['wake edit notes.md', 'fullAccess']
   const run = await start(
@@ -201,6 +211,45 @@ test('steps after an agent in a new worktree work there, and leave the person’
   ).split('\n')
   expect(published(branch)).toBe('Makefile\ncopy.txt\nmore.md\nnotes.md\nwhere.txt')
   expect(new Set(git(folder, '-C', 'origin.git', 'show', `${branch}:copy.txt`).split('\n')).size).toBe(1)
+  expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
+})
+
+test.each<[string, (worktree: string) => Step[]]>([
+  ['in a directory', cwd => [['runAiPromptAction', { ...free, target: 'path', cwd }]]],
+  [
+    'in a continued thread',
+    cwd => [
+      ['runAiPromptAction', { ...free, prompt: 'say hello', target: 'path', cwd, sessionVariable: 's' }],
+      ['gitOperationAction', { operation: 'fetch' }],
+      ['continueAiThreadAction', { sessionVariable: 's', prompt: agent.prompt }],
+    ],
+  ],
+])('steps after an agent %s publish its work, and not the person’s', async (_, steps) => {
+  const worktree = join(folder, 'beside')
+  git(project, 'worktree', 'add', '--quiet', '-b', 'beside', worktree)
+  const run = await ended(await start(...steps(worktree), ['gitOperationAction', { message: 'Notes' }]))
+  expect([run.error, run.status]).toEqual([undefined, 'succeeded'])
+  expect(git(worktree, 'show', '--name-only', '--format=')).toBe('notes.md')
+  expect(git(project, 'status', '--short')).toBe('?? draft.txt')
+})
+
+test('nothing is published after a loop whose agents worked in worktrees of their own', async () => {
+  const trigger = createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0')
+  const graph = graphOf(
+    trigger,
+    ['forEachAction', { items: '[1, 2]' }],
+    ['runAiPromptAction', { ...free, prompt: 'edit {{ item }}.md', target: 'newWorktree' }],
+    ...publish,
+  )
+  const [, into, out] = graph.edges
+  Object.assign(into!, { sourceHandle: 'each' })
+  Object.assign(out!, { source: 'n1', sourceHandle: 'done' })
+  await backend.invoke('add_automation', {
+    automation: { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' },
+  })
+  await backend.invoke('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'n0', focus: null })
+  const [run] = await backend.invoke('list_automation_debug_runs', { automationId: 'a', limit: 1 })
+  expect((await ended(run!.executionId)).error).toContain('Put this step into the loop.')
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
 })
 

@@ -2,6 +2,7 @@ import { aiNodes as known } from '@shared/automations/nodes/ai.ts'
 import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
 import { findJson } from '../find-json.ts'
+import { findWorktreeAt } from '../find-worktree.ts'
 import { fromJSONSchema, prettifyError } from 'zod'
 import { formatValue } from '../expressions.ts'
 import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
@@ -22,6 +23,14 @@ import {
 } from '../run-context.ts'
 
 type Steps = StepsOf<typeof known>
+
+/** Lets the following steps work where the thread's agent has worked, if that is a worktree of the project. */
+async function moveToThread(context: NodeContext, threadId: string): Promise<void> {
+  const project = projectOf(context)
+  const folder = context.work.folderOf(threadId)
+  const worktree = folder && (await findWorktreeAt(context.invoke, project, folder))
+  if (worktree) context.moveTo(worktree)
+}
 
 /**
  * Waits until an agent has finished, also for answers that it needs from the person. The agent is stopped when the run ends or the
@@ -59,6 +68,7 @@ async function waitFor(
   const stopListening = work.onWaiting((id, isWaiting) => {
     if (id !== threadId || isWaiting === isAsking) return
     isAsking = isWaiting
+    context.noteAsking(isWaiting)
     if (waitThroughInput === true) limit()
   })
   try {
@@ -70,6 +80,7 @@ async function waitFor(
     const response = end.plan ?? end.answer
     if (responseVariable && !response.trim()) throw new Error('The agent gave no answer.')
     context.set(responseVariable, response)
+    await moveToThread(context, threadId)
     return { output: { session, status: 'done', response } }
   } finally {
     clearTimeout(timer)
@@ -152,6 +163,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   done.catch(() => {})
   context.unawaited.add(threadId)
   await work.whenAsked(threadId)
+  await moveToThread(context, threadId)
   return { output: { session } }
 }
 const continueThread: Steps['continueAiThreadAction'] = async context => {
@@ -162,6 +174,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   done.catch(() => {})
   context.unawaited.add(threadId)
   await work.whenAsked(threadId)
+  await moveToThread(context, threadId)
   return { output: { session: { threadId } } }
 }
 

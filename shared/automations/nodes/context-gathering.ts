@@ -88,6 +88,7 @@ export const contextNodes = defineNodes({
     label: 'Write file',
     icon: 'file-pen-line',
     description: 'Write templated content to a project-relative file.',
+    changesFolder: true,
     fields: {
       projectId: project(),
       path: path('notes/output.txt', 'Write-file action has no path.'),

@@ -26,7 +26,7 @@ export interface NodeRecord<K extends string = string> {
   seeds?: Readonly<Record<string, string>>
   /** The step only reads, computes or waits, so the assistant may run it without asking the person. */
   changesNothing?: true
-  /** The step may change many files in its folder, so the passes of a loop run it one after the other. */
+  /** The step may change files in its folder, so the passes of a loop run it one after the other. */
   changesFolder?: true
   /** The program that prints the step's output, if there is any. */
   printedBy?: 'script' | 'shell'
