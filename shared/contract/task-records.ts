@@ -224,6 +224,8 @@ export type TaskTimelineEvent =
       created: number
       updated: number
       deleted: number
+      /** Numbers of sub-tasks of the former plan that were moved to the backlog, because somebody had begun on them. */
+      shelved?: number[]
       /** Restores the sub-tasks that the new plan deleted. */
       deletionBatchId?: string
     }

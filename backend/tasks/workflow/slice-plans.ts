@@ -17,7 +17,8 @@ const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[
     return { ...slice, title: requireTitle(edit.title), size: edit.size, plan: edit.plan }
   })
 
-const statusFor = (role: 'todo' | 'planned' | 'implementing') => statusOfRole(TASK_STATUSES, role)!.id
+const statusFor = (role: 'backlog' | 'todo' | 'planned' | 'implementing') =>
+  statusOfRole(TASK_STATUSES, role)!.id
 
 export class SlicePlans {
   constructor(private readonly records: TaskRecords) {}
@@ -38,9 +39,14 @@ export class SlicePlans {
     const { task, proposal } = this.find(proposalId)
     const slices = applyEdits(proposal.slices, edits)
     this.records.edit(task.projectId, edit => {
-      const former = [...edit.tasks.values()].filter(
-        other => other.parentId === task.id && other.slice && !other.slice.released && isUntouched(other),
+      const open = [...edit.tasks.values()].filter(
+        ({ parentId, slice, status }) =>
+          parentId === task.id && slice && !slice.released && !isDoneStatus(TASK_STATUSES, status),
       )
+      const former = open.filter(isUntouched)
+      // Somebody has begun on these. Agents would go on with the dropped plan, in the same worktree and before the new parts.
+      const begun = open.filter(other => !isUntouched(other) && !isAtWork(other))
+      for (const { id } of begun) putInStatus(edit, id, statusFor('backlog'), 'system')
       const kept: Task[] = []
       const ids = new Map<string, string>()
       for (const [order, slice] of slices.entries()) {
@@ -84,6 +90,7 @@ export class SlicePlans {
         created: slices.length - kept.length,
         updated: kept.length,
         deleted: gone.length,
+        ...(begun.length && { shelved: begun.map(({ number }) => number) }),
         ...(deletionBatchId && { deletionBatchId }),
       })
       putInStatus(edit, task.id, statusFor('implementing'), 'user')
@@ -110,8 +117,7 @@ export class SlicePlans {
   }
 }
 
-const isUntouched = (task: Task): boolean =>
-  !isAtWork(task) && !task.workflow.threads.implementation.length && !isDoneStatus(TASK_STATUSES, task.status)
+const isUntouched = (task: Task): boolean => !isAtWork(task) && !task.workflow.threads.implementation.length
 
 /** Marks a sub-task as the person's own, because they have edited it. A new plan no longer replaces it. */
 export function releaseSlice(edit: TaskEdit, taskId: string): void {

@@ -372,6 +372,25 @@ it('creates sub-tasks from an accepted slice plan in order, and reviews the whol
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
+it("doesn't go on with a begun part of a plan that another one has replaced", async () => {
+  const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second' })
+  const [first] = acceptSlices(task)
+  await next(4)
+  await move(task, 'todo', { cancelRunningStep: true })
+  const splitter = await next(5)
+  splitter.use('propose_task_slices', { slices: [{ key: 'c', title: 'Other way' }] })
+  splitter.end()
+  ;(await next(6)).end({ plan: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  acceptSlices(task)
+  expect((await next(7)).work.title).toContain('Other way')
+  expect(stands(first)).toBe('backlog idle')
+  const [resolved] = run('get_task', { taskId: task.id })!
+    .timeline.flatMap(({ event }) => (event?.kind === 'slicePlanResolved' ? event : []))
+    .slice(-1)
+  expect(resolved).toMatchObject({ created: 1, deleted: 1, shelved: [first.number] })
+})
+
 it('reports a spent budget, and continues the task once the budget is raised', async () => {
   const told: unknown[] = []
   backend.onEvent('task:notification', news => void told.push(news))

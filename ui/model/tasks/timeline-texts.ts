@@ -57,7 +57,13 @@ function describeSlicePlan(event: EventOf<'slicePlanResolved'>): string {
   const counts = (['created', 'updated', 'deleted'] as const)
     .filter(key => event[key])
     .map(key => `${event[key]} ${key}`)
-  return `accepted the slice plan${counts.length ? ` (${counts.join(', ')})` : ''}`
+  const shelved = describeShelved(event)
+  return `accepted the slice plan${counts.length ? ` (${counts.join(', ')})` : ''}${shelved && `. ${shelved}`}`
+}
+/** Tells which sub-tasks of a former plan wait in the backlog now. Empty if there are none. */
+export function describeShelved({ shelved = [] }: EventOf<'slicePlanResolved'>): string {
+  const names = shelved.map(number => `#${number}`).join(', ')
+  return names && `Begun under the former plan, and now in the backlog: ${names}`
 }
 function describeStepEnd({ outcome, step, message }: EventOf<'stepFinished'>): string {
   const text =

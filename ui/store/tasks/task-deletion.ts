@@ -8,6 +8,7 @@ import {
   removeLoadedTask,
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
+import { describeShelved } from '@/model/tasks/timeline-texts.ts'
 import { tasksBelow } from '@/model/tasks/task-relations.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
@@ -114,7 +115,15 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       offerDeletionUndo({ title, batchId, undo: () => deletion.restoreTaskBatch(batchId) }),
     offerSlicePlanDeletionUndo(taskId, entries) {
       for (const { event } of entries) {
-        if (event?.kind !== 'slicePlanResolved' || !event.deletionBatchId) continue
+        if (event?.kind !== 'slicePlanResolved') continue
+        const shelved = describeShelved(event)
+        if (shelved)
+          useToastQueue().add({
+            title: 'Sub-tasks put aside',
+            description: shelved,
+            icon: 'i-lucide-archive',
+          })
+        if (!event.deletionBatchId) continue
         const batchId = event.deletionBatchId
         offerDeletionUndo({
           title: `Re-plan deleted ${pluralizeCount(event.deleted, 'sub-task')}`,
