@@ -142,6 +142,8 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     records.edit(run.projectId, edit =>
       edit.update(run.taskId, { workflow: { ...edit.get(run.taskId).workflow, workstreamProgress } }),
     )
+  if (!findNext().workstream && wasFinished(run, records))
+    await run.ask({ prompt: implementPrompt(brief), readOnly: false, label: 'Changes' })
   for (let next = findNext(); next.workstream; next = findNext()) {
     const { index, place, workstream } = next
     setProgress(index)
@@ -155,6 +157,18 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   const { report } = await run.askFor(question, 'verification', 'report_task_verification', parseVerification)
   keepVerification(run, records, report)
   return { kind: 'done' }
+}
+/**
+ * Tells if agents had carried out the whole task, and the person has sent it back since, usually with a comment. If they were only
+ * interrupted, what is left of their work goes on.
+ */
+function wasFinished({ taskId }: StepRun, records: TaskRecords): boolean {
+  const ends = ['stepFinished', 'stepStopped', 'stepInterrupted', 'workflowError']
+  const events = records.store.listParts('entry', taskId).map(({ event }) => event)
+  const last = events.findLast(
+    event => event && ends.includes(event.kind) && 'step' in event && event.step === 'implementation',
+  )
+  return last?.kind === 'stepFinished'
 }
 /** Stores the result of the checks. Throws if they have failed. */
 export function keepVerification(

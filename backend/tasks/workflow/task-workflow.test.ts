@@ -420,6 +420,24 @@ it('carries out all workstreams of a new plan, even if some of the former plan w
   }
 })
 
+it('carries out what the person wants changed in a task with workstreams, and then verifies all of it', async () => {
+  const task = add('Large', 'todo', 'l')
+  const planner = await next()
+  planner.use('write_task_plan', { markdown: 'In parts', workstreams: [{ title: 'One' }] })
+  planner.end()
+  await expect.poll(() => stands(task)).toBe('planned idle planning')
+  await move(task, 'implementing')
+  ;(await next(2)).end()
+  ;(await next(3)).end({ answer: '{"passed":true}' })
+  await next(5)
+  run('add_task_comment', { taskId: task.id, body: 'Use euros', attachments: [] })
+  await move(task, 'implementing', { cancelRunningStep: true })
+  const builder = await next(6)
+  expect(builder.prompt).toMatch(/^Implement task[^]*Use euros/)
+  builder.end()
+  expect((await next(7)).prompt).toMatch(/^Verify/)
+})
+
 it('leaves out workstreams that the person has removed from the plan, also while agents work on it', async () => {
   const task = add('Prices', 'todo', 'l')
   const planner = await next()

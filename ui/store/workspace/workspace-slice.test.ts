@@ -196,7 +196,7 @@ test('a closed pane keeps its terminal until its toast is gone', async () => {
 test('a terminal opened in a cleared pane survives the end of the toast', async () => {
   const pane = await openShell()
   await store.ensureTerminalPane(pane)
-  store.clearPaneScript(active().id, pane)
+  void store.clearPaneScript(active().id, pane)
   await store.newTerminalInPane(active().id, pane)
   backend.answers.ensure_terminal_pane = () => ({ paneId: pane, key: 'other', sessionId: 't', epoch: 1 })
   await store.ensureTerminalPane(pane)
