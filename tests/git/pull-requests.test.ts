@@ -120,10 +120,14 @@ test('a comment whose connection breaks is kept, and sent again only after a que
   const merge = page.getByRole('button', { name: 'Merge', exact: true })
   const question = page.getByRole('dialog', { name: 'Merge pull request #1?' })
   const message = page.getByRole('textbox', { name: 'Commit message' })
+  const author = 'bob'
+  const next = { title: 'Next', base: pull.head, head: 'small', author }
+  const { number } = await forge.openPull(forge.repositories.get('acme/app')!, next)
   await merge.click()
   await message.fill('In my words')
+  await page.getByRole('checkbox', { name: 'Delete branch' }).check()
   await message.press('Control+Enter')
-  await question.waitFor()
+  await question.getByText(`Based on its branch: #${number}`).waitFor()
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')

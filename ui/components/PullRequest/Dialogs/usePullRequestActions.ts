@@ -2,10 +2,14 @@ import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
-import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
+import type {
+  PullRequestCommit,
+  PullRequestDetail,
+  PullRequestMergeRequest,
+} from '@shared/pull-requests/records.ts'
 import { describeLeftOut } from '@/model/pull-requests/checkouts/left-out.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
-import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
+import { formatPullRequestNumber, shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
@@ -75,6 +79,18 @@ export function usePullRequestActions(): PullRequestActionCalls {
     if (!branch || !local?.upstream) return ''
     return describeLeftOut([{ branch, localAhead: local.ahead ?? 0, dirty: false }])
   }
+  /** Names open requests that are based on this one's branch, because a forge may close them when that is deleted. */
+  async function describeBasedOn(
+    projectId: string,
+    { headRef, isCrossRepository }: PullRequestDetail,
+  ): Promise<string> {
+    // The branch of a fork is no base for requests here.
+    if (isCrossRepository) return ''
+    const list = await store.loadPullRequests(projectId, 'allOpen', { forceRefresh: true })
+    const based = list?.pullRequests.filter(({ baseRef }) => baseRef === headRef) ?? []
+    const names = based.map(({ number }) => formatPullRequestNumber(list!, number)).join(', ')
+    return names && `Based on its branch: ${names}. The forge may close that when the branch is deleted.`
+  }
   async function prepareMerge(
     projectId: string,
     pullId: PullRequestId,
@@ -114,7 +130,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       intent,
       written: unsent.read(),
       onKeep: unsent.keep,
-      async confirmAction() {
+      async confirmAction({ deleteBranch }: PullRequestMergeRequest) {
         const question =
           intent === 'merge'
             ? pickConfirmationProps(actions.mergeConfirmation)
@@ -123,7 +139,11 @@ export function usePullRequestActions(): PullRequestActionCalls {
                 description: `${forgeDisplayName(pullRequest)} merges it into ${pullRequest.baseRef} as soon as all requirements are met.`,
                 confirmLabel: 'Enable auto-merge',
               }
-        const description = [await describeUnpushed(projectId, pullId), question.description]
+        const description = [
+          await describeUnpushed(projectId, pullId),
+          question.description,
+          deleteBranch && (await describeBasedOn(projectId, pullRequest)),
+        ]
           .filter(Boolean)
           .join(' ')
         return (await askConfirmation({ ...question, description })) === true
