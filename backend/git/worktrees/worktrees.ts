@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync } from 'node:fs'
+import { mkdir, rmdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
 import { inRealFolder, isSamePlace } from '@system/places.ts'
@@ -217,18 +217,24 @@ export async function addWorktree({
   const places = [`refs/heads/${OWN_BRANCHES}*`, `refs/remotes/*/${OWN_BRANCHES}*`]
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
+  await mkdir(parent, { recursive: true })
   let free = name
   const isTaken = () =>
     taken.has(OWN_BRANCHES + free) || remembered.includes(free) || existsSync(join(parent, free))
   for (let n = 2; isTaken(); n++) free = `${name}-${n}`
   const path = join(parent, free)
   const branch = known ?? OWN_BRANCHES + free
-  await mkdir(dirname(path), { recursive: true })
+  // Keeps the name, because another worktree with the same one may be created at this moment. Git accepts an empty folder.
+  mkdirSync(path)
   await addWorktreeFolder(
     cwd,
     path,
     known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
-  )
+  ).catch(async (error: unknown) => {
+    // Only removes the folder if it is still empty.
+    await rmdir(path).catch(() => {})
+    throw error
+  })
   // A commit that is only at the remote was never in the local base branch, so it can't have been removed there either.
   const isOfBase = !newer || newer === (await findCommit(cwd, `refs/heads/${base}`))
   if (!known) await noteStart(path, { commit, branch: isOfBase ? base : null })

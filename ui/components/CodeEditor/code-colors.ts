@@ -31,7 +31,8 @@ export async function colorCode(
     let at = doc.line(numbers[i]!).from
     for (const [, name, colored, plain] of line.matchAll(/<span class="([^"]+)">([^<]*)<\/span>|([^<]+)/g)) {
       const end = at + lengthOf(colored ?? plain ?? '')
-      if (name && end > at) marks.push(Decoration.mark({ class: name, bidiIsolate: Direction.LTR }).range(at, end))
+      if (name && end > at)
+        marks.push(Decoration.mark({ class: name, bidiIsolate: Direction.LTR }).range(at, end))
       at = end
     }
   })

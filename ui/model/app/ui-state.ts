@@ -2,6 +2,7 @@ import type { StoredUiState } from '@shared/contract/app.ts'
 import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { clampRoundedInt, isPlainRecord, textMap } from '@shared/value-coercers.ts'
 import { markRaw } from 'vue'
+import { restoreConflictDrafts } from '../git/conflict-drafts.ts'
 import { normalizeAiRailState } from '../ai/rail-state.ts'
 import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
@@ -76,11 +77,7 @@ export function restoreUiState(
   state.envSidePane = restoreSidePane(workspace.envSidePane)
   state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
-  // Older versions stored a single draft instead of a list.
-  state.git.conflictDrafts = [workspace.gitConflictDraft].flat().flatMap(draft => {
-    const { before, cwd, path, text } = textMap(draft)
-    return cwd && path && before && text !== undefined ? { before, cwd, path, text } : []
-  })
+  state.git.conflictDrafts = restoreConflictDrafts(workspace.gitConflictDraft)
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
   state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
   state.keptTexts = [workspace.keptTexts].flat().filter(text => typeof text === 'string')

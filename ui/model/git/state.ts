@@ -19,6 +19,7 @@ import type {
 import type { Failure } from '@shared/errors.ts'
 
 import { type CloneForgesState, defaultCloneForgesState } from '../forges/state.ts'
+import type { ConflictDraft } from './conflict-drafts.ts'
 import { defaultDialogSlots, type GitDialogSlots } from './dialog-slots.ts'
 
 type ByKey<T> = Record<string, T>
@@ -68,14 +69,6 @@ export interface GitDialogState extends GitDialogSlots {
     paths: string[]
     loading: boolean
   }
-}
-
-export interface ConflictDraft {
-  cwd: string
-  path: string
-  /** The file's text when it was loaded. If the file differs from it, the draft no longer fits its conflicts. */
-  before: string
-  text: string
 }
 
 export interface GitAreaState {

@@ -55,12 +55,10 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
    */
   const current = computed<ArrangementText>(before => {
     const { workspace, explorer } = buildUiState(state)
-    const { tabs, gitConflictDraft: _drafts, recentlyClosedWorkspaces: closed, ...rest } = workspace
-    // Drafts contain whole files, so each one is also serialised only after a change.
-    const drafts = `"gitConflictDraft":[${state.git.conflictDrafts.map(textOf).join()}]`
+    const { tabs, recentlyClosedWorkspaces: closed, ...rest } = workspace
     const next = {
       tabs: tabs.map(tab => [tab.id, textOf(tab)] as const),
-      workspace: `"recentlyClosedWorkspaces":[${closed.map(textOf).join()}],${drafts},${JSON.stringify(rest).slice(1, -1)}`,
+      workspace: `"recentlyClosedWorkspaces":[${closed.map(textOf).join()}],${JSON.stringify(rest).slice(1, -1)}`,
       explorer: JSON.stringify(explorer),
     }
     return before && isSame(before, next) ? before : next

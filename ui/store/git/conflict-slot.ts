@@ -1,6 +1,7 @@
 import type { GitConflictFile, GitConflictResolution } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
-import { type ConflictDraft, defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
+import { makeConflictDraft } from '@/model/git/conflict-drafts.ts'
+import { defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -18,11 +19,8 @@ export interface GitConflictSlot {
   closeGitConflictEditor: () => void
   /** Closes the conflict editor, but keeps its draft for the next time. */
   setGitConflictEditorAside: () => void
-  /**
-   * Stores the person's unfinished text for a file with conflicts. `before` is the file's text on which it is based. Null deletes
-   * it.
-   */
-  keepGitConflictDraft: (draft: Pick<ConflictDraft, 'before' | 'text'> | null) => void
+  /** Stores the person's unfinished text for a file with conflicts, and the text on which it is based. Null deletes it. */
+  keepGitConflictDraft: (draft: { loaded: string; text: string } | null) => void
   /** Resolves with null if the file has no conflict. Failures are shown, or rejected with `silent`. */
   loadGitConflictFile: (
     cwd: string,
@@ -61,7 +59,12 @@ export function createGitConflictSlot(
     if (!cwd || !path) return
     const others = git.conflictDrafts.filter(other => other.cwd !== cwd || other.path !== path)
     if (draft || others.length < git.conflictDrafts.length)
-      git.conflictDrafts = draft ? [...others.slice(1 - MAX_DRAFTS), { cwd, path, ...draft }] : others
+      git.conflictDrafts = draft
+        ? [
+            ...others.slice(1 - MAX_DRAFTS),
+            markRaw(makeConflictDraft({ cwd, path }, draft.loaded, draft.text)),
+          ]
+        : others
   }
   function closeGitConflictEditor(): void {
     keepGitConflictDraft(null)

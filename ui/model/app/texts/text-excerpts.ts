@@ -32,3 +32,10 @@ export function toPlainExcerpt(markdown: string, maximum = 280): string {
 export function splitShownItems<T>(items: readonly T[], count: number): { shown: T[]; hidden: number } {
   return { shown: items.slice(0, count), hidden: Math.max(0, items.length - count) }
 }
+
+/** Longest line that is read out by screen readers. */
+const SPOKEN_LENGTH = 100
+/** Describes some lines of code for screen readers: by the first one and the number of the others. */
+export function speakLines(what: string, [first = '', ...others]: readonly string[]): string {
+  return `${what}: ${truncateAtWord(first.trim(), SPOKEN_LENGTH)}${others.length ? ` and ${others.length} more` : ''}`
+}
