@@ -343,7 +343,7 @@ test('pressing the merge shortcut twice merges only one worktree', async () => {
     git('worktree', 'add', '-q', '-b', name, folder)
     writeFileSync(join(folder, `${name}.txt`), name)
     execFileSync('git', ['add', '.'], { cwd: folder })
-    execFileSync('git', ['commit', '-qm', `Sell ${name}`], { cwd: folder })
+    execFileSync('git', ['commit', '-qm', `Sell ${name}`], { cwd: folder, stdio: 'pipe' })
   }
   await page.getByRole('tab', { name: 'Git', exact: true }).click()
   for (const name of ['pears', 'plums']) {
