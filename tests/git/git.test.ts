@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -12,7 +12,8 @@ let app: OpenApp
 let page: Page
 let shop: string
 
-const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' }).trim()
+const git = (...args: string[]) =>
+  execFileSync('git', args, { cwd: shop, encoding: 'utf8', stdio: 'pipe' }).trim()
 const write = (name: string, text: string) => writeFileSync(join(shop, name), text)
 const read = (name: string) => readFileSync(join(shop, name), 'utf8')
 
@@ -26,6 +27,10 @@ beforeEach(async () => {
   write('price.txt', 'apples 1\npears 2\n')
   git('add', '.')
   git('commit', '-qm', 'First prices')
+  // As in most teams, a hook reports all its steps before each commit.
+  const steps = 'for step in $(seq 40); do echo "[STARTED] $step"; echo "[COMPLETED] $step"; done'
+  write('.git/hooks/pre-commit', `#!/bin/sh\n${steps}\n`)
+  chmodSync(join(shop, '.git/hooks/pre-commit'), 0o755)
   const agent = join(import.meta.dirname, '..', 'support', 'scripted-agent.mjs')
   app = await openApp({
     folder,
@@ -338,7 +343,7 @@ test('pressing the merge shortcut twice merges only one worktree', async () => {
     git('worktree', 'add', '-q', '-b', name, folder)
     writeFileSync(join(folder, `${name}.txt`), name)
     execFileSync('git', ['add', '.'], { cwd: folder })
-    execFileSync('git', ['commit', '-qm', `Sell ${name}`], { cwd: folder })
+    execFileSync('git', ['commit', '-qm', `Sell ${name}`], { cwd: folder, stdio: 'pipe' })
   }
   await page.getByRole('tab', { name: 'Git', exact: true }).click()
   for (const name of ['pears', 'plums']) {

@@ -1,5 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitLogCommit, GitOperation, GitOperationResult, GitRepoSummary } from '@shared/contract/git.ts'
+import type { Failure } from '@shared/errors.ts'
 import { watch } from 'vue'
 import { listSeen, listSeenStaged, type SeenFiles, type SeenStaged } from '@/model/git/change-sections.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
@@ -40,7 +41,11 @@ export interface GitCommitActions {
   cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
   /** Opens the dialog for the last commit's message. If there is no commit, shows a toast instead. */
   openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
-  submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
+  submitAmendMessage: (
+    projectId: string,
+    text: string,
+    onFailure?: (failure: Failure) => void,
+  ) => Promise<boolean>
   revertCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
   /** Resets the branch to a commit. A hard reset only opens a dialog, which offers to stash uncommitted changes first. */
   resetToCommit: (
@@ -323,7 +328,7 @@ export function useGitCommitActions(): GitCommitActions {
       if (commit) store.openGitAmendMessageDialog(projectId)
       else tellNoCommit()
     },
-    async submitAmendMessage(projectId, given) {
+    async submitAmendMessage(projectId, given, tellFailure) {
       const text = given.trim()
       if (!text) return false
       const dialog = store.state.git.amendMessageDialog
@@ -340,7 +345,14 @@ export function useGitCommitActions(): GitCommitActions {
       const of = { sha: dialog.sha ?? undefined, worktreePath, ...staged }
       const amend = store.amendLastGitCommitMessage
       const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
-      const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, ...of }), {
+      const send = (options: Required<Pick<GitActionOptions, 'onFailure'>>) => {
+        const onFailure = (failure: Failure) => {
+          tellFailure?.(failure)
+          options.onFailure(failure)
+        }
+        return amend(projectId, text, { onFailure, onDone, ...of })
+      }
+      const isDone = await attempt(send, {
         turnIn: worktreePath ?? pathOf(projectId),
         title: 'Amend message failed',
         fallback: 'The amend could not be completed.',

@@ -20,7 +20,14 @@ async function undoLast(projectId: string, worktreePath: string | null): Promise
  * Lets the signing key ask for its passphrase in a terminal, and keeps it unlocked for a while. To GnuPG, git gives a commit to
  * sign that belongs to no branch, so that the key and the program are those of the person's settings.
  */
-const UNLOCK_KEY = `sh -c 'if [ "$(git config gpg.format)" = ssh ]; then key=$(git config --type=path user.signingkey); ssh-add "\${key%.pub}"; else GPG_TTY=$(tty) git commit-tree -S -m Unlock "$(git write-tree)" > /dev/null; fi && echo "The key is unlocked. You can commit now."'`
+const UNLOCK_KEY = `sh -c '${[
+  'if [ "$(git config gpg.format)" = ssh ]',
+  'then key=$(git config --type=path user.signingkey)',
+  'ssh-add "${key%.pub}" || { test $? = 2 && echo "Only an SSH agent keeps a key unlocked. Commit in a terminal, where git asks for the passphrase."; exit 1; }',
+  'else GPG_TTY=$(tty) git commit-tree -S -m Unlock "$(git write-tree)" > /dev/null || exit 1',
+  'fi',
+  'echo "The key is unlocked. You can commit now."',
+].join('; ')}'`
 
 /** Returns the button that resolves the cause of a failed command. Until then, a retry would fail again. */
 export function findWayOut(

@@ -1,5 +1,5 @@
 import type { Task } from '@shared/contract/task-records.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toErrorMessage, toFailure, toKnownError } from '@shared/errors.ts'
 import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
 import type { TaskCommands } from './task-commands.ts'
 import type { TaskCompletionMode, TaskMoveFlow } from './task-move-flow.ts'
@@ -62,7 +62,8 @@ export async function runTaskAdvance(
     case 'aiCommit':
       // The commit can fail minutes after the press, because an agent writes its message.
       return store.commitTaskChanges(taskId).catch((error: unknown) => {
-        throw new Error(`Could not commit the task's changes. ${toErrorMessage(error)}`)
+        const message = `Could not commit the task's changes. ${toErrorMessage(error)}`
+        throw toKnownError({ ...toFailure(error), message })
       })
   }
 }
