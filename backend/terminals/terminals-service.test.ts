@@ -460,20 +460,22 @@ test('a background job is named although the shell is still busy with its prompt
   await submit('touch ~/slow; sleep 99 &')
   await expect.poll(last).toMatchObject({ status: 'done' })
   await expect
-    .poll(() => service.listActivity!(), { timeout: 3000 })
+    .poll(() => service.listActivity!())
     .toMatchObject([{ live: true, command: 'touch ~/slow; sleep 99 &' }])
   goOn()
 })
 test('a new view gets the first lines of a command that has drawn its progress for hours', async () => {
   const { last, submit, read } = await openShell('bash', '')
   await submit('echo one')
-  const draw = "for n in range(130000): print(f'minute {n}\\r\\n' if n % 600 == 0 else f'{n:70}\\r', end='')"
-  writeFileSync(join(folder, 'train.py'), draw)
-  await submit('python3 ~/train.py')
-  await expect.poll(last).toMatchObject({ command: 'python3 ~/train.py', status: 'done' })
+  const draw =
+    "for (let n = 0; n < 130_000; n++) process.stdout.write(n % 600 ? `${n}`.padStart(70) + '\\r' : `minute ${n}\\n`)"
+  writeFileSync(join(folder, 'train.cjs'), draw)
+  const train = `'${process.execPath}' ~/train.cjs`
+  await submit(train)
+  await expect.poll(last).toMatchObject({ command: train, status: 'done' })
   await handlers.detach_terminal_view({ paneId: 'a', viewId: 'a' })
   const { blocks } = await read()
-  expect(blocks.map(({ command }) => command)).toEqual(['echo one', 'python3 ~/train.py'])
+  expect(blocks.map(({ command }) => command)).toEqual(['echo one', train])
   const view = { paneId: 'a', blockId: blocks[1]!.id, endOffset: null }
   const { dataBase64 } = await handlers.terminal_block_output(view)
   const lines = Buffer.from(dataBase64, 'base64')
