@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { STOPPED } from '@shared/ai/held-prompts.ts'
 import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
@@ -289,21 +288,16 @@ export class AgentRuns {
     this.end(run.runId, thread, outcome, report)
     const caller = this.threads.find(callerId)
     if (!caller) return
-    if (by === 'agent') {
+    if (by === 'agent' && thread.work.state === 'stopped') caller.noteStopped(agent.name, report)
+    else if (by === 'agent') {
       // An agent made the call, so it gets the run's report as a prompt.
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
       const { runId } = run
       const chain = call && afterReport(call)
       const author = { kind: 'agent', agentId, name, handle, avatar, runId, chain } as const
-      // The agent that called it may do the stopped work itself, so the person decides if it gets the report now.
-      const held = thread.work.state === 'stopped' && { dispatchError: STOPPED }
-      caller.send({ prompt: text, recordHistory: false }, { author, ...held })
-    } else if (outcome === 'done' && report)
-      caller.record.details.reports = [
-        ...(caller.record.details.reports ?? []),
-        { agent: agent.name, text: report },
-      ]
+      caller.send({ prompt: text, recordHistory: false }, { author })
+    } else if (outcome === 'done' && report) caller.noteReport(agent.name, report)
     caller.record.tellSummary()
   }
 

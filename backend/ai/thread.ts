@@ -91,12 +91,13 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
+const WOKEN = 'You had stopped the agent, and it wanted to go on by itself. Shall it?'
 const ENDED_WAIT = 'What you waited for in the background has ended. Go on.'
 /** Returns the question to the person if an agent that was stopped may go on. */
-const askToGoOn = (): AiNextStep => ({
+const askToGoOn = (ask: string, blocked = false): AiNextStep => ({
   id: randomUUID(),
-  blocked: false,
-  ask: 'You had stopped the agent, and it wanted to go on by itself. Shall it?',
+  blocked,
+  ask,
   actions: [{ label: 'Go on', message: 'Go on.' }],
 })
 
@@ -311,9 +312,27 @@ export class Thread {
     const ending = this.agent.goOn(this.host.maxTurns(this.view.provider))
     if (!mayGoOn || isBlocked) this.agent.cancel()
     const end = await ending
-    if (!mayGoOn) this.record.change(view => (view.nextStep = askToGoOn()))
+    if (!mayGoOn) this.record.change(view => (view.nextStep = askToGoOn(WOKEN)))
     else if (isBlocked) throw new Error(BUDGET_SPENT)
     return end
+  }
+  /** Keeps the report of a called agent for the next prompt. */
+  noteReport(agent: string, text: string): void {
+    const { details } = this.record
+    details.reports = [...(details.reports ?? []), { agent, text }]
+  }
+  /**
+   * Notes that the person has stopped a called agent. This thread's agent may do the stopped work itself, so it only goes on when
+   * the person says so.
+   */
+  noteStopped(agent: string, report: string): void {
+    this.noteReport(agent, `The person has stopped this work.\n\n${report}`.trim())
+    if (!this.work.mayBegin('others')) return
+    const question = askToGoOn(
+      `You stopped ${agent}. Shall this agent go on without it?`,
+      this.work.state === 'waits',
+    )
+    this.record.change(view => (view.nextStep ??= question))
   }
   /** Called when a background command has ended. Wakes an agent that has waited for it, as not all agents notice that themselves. */
   private wake(): void {

@@ -7,7 +7,6 @@ import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { STOPPED } from '@shared/ai/held-prompts.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { quoteWord } from '@system/shells.ts'
@@ -151,20 +150,16 @@ test('the caller of an agent sees what it does and what it asks the person', asy
   await expect.poll(async () => (await runs())![0]!.outcome).toBe('stopped')
 })
 
-test(`"Stop" also ends agents that the thread's agent has started, and their report waits for the person's next prompt`, async () => {
+test(`"Stop" also ends agents that the thread's agent has started`, async () => {
   await backend.invoke('save_agent_definition', { definition })
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
   await thread.send('use call_agent {"handle": "reviewer", "message": "long"}')
   const called = await thread.until(view => view.agentRuns.length === 1 && view.status === 'ready')
   await backend.invoke('stop_ai_session_thread', { threadId })
-  const stopped = await thread.until(view => view.queuedPrompts.length === 1)
+  const stopped = await thread.until(view => !!view.agentRuns[0]!.outcome)
   expect([stopped.agentRuns[0]!.outcome, stopped.turns.length]).toEqual(['stopped', called.turns.length])
-  expect(stopped.queuedPrompts[0]).toMatchObject({ dispatchError: STOPPED, author: { handle: 'reviewer' } })
-
-  // The person's next prompt starts the stopped thread again, and its agent then gets the report.
-  await thread.send('say hello')
-  await thread.until(({ queuedPrompts, status }) => !queuedPrompts.length && status === 'ready')
+  expect([stopped.nextStep, stopped.queuedPrompts]).toEqual([null, []])
 })
 
 test('an agent whose called agent the person stops goes on only with their next prompt', async () => {
@@ -173,14 +168,10 @@ test('an agent whose called agent the person stops goes on only with their next 
   await thread.send('use call_agent {"handle": "reviewer", "message": "long"}')
   const { agentRuns } = await thread.until(view => view.agentRuns.length === 1 && view.status === 'ready')
   await backend.invoke('stop_ai_session_thread', { threadId: agentRuns[0]!.threadId })
-  const { queuedPrompts, turns } = await thread.until(view => view.queuedPrompts.length === 1)
-  expect([turns.length, queuedPrompts[0]!.dispatchError]).toEqual([2, STOPPED])
+  const { nextStep, turns } = await thread.until(view => view.nextStep !== null)
+  expect([turns.length, nextStep!.ask]).toEqual([2, expect.stringContaining('You stopped Reviewer.')])
   await thread.send('say hello')
-  await thread.idle()
-  const asked = thread.view!.turns.flatMap(({ role }, at) =>
-    role === 'user' ? textOfTurn(thread.view!, at) : [],
-  )
-  expect(asked.slice(1)).toEqual(['say hello', expect.stringContaining('Reviewer was stopped')])
+  expect((await thread.idle()).turns).toHaveLength(4)
 })
 
 test('a run respects its permissions from the start, and ends with the backend', async () => {
