@@ -4,6 +4,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { envShortLabel } from '@shared/project-envs.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
 import { describeResultPlainly } from './completion-texts.ts'
+import { describeShelved } from './shelved-parts.ts'
 
 export const timelineAuthors: Readonly<Record<TaskTimelineAuthor, { label: string; icon: string }>> = {
   user: { label: 'You', icon: 'i-lucide-user' },
@@ -57,13 +58,8 @@ function describeSlicePlan(event: EventOf<'slicePlanResolved'>): string {
   const counts = (['created', 'updated', 'deleted'] as const)
     .filter(key => event[key])
     .map(key => `${event[key]} ${key}`)
-  const shelved = describeShelved(event)
+  const shelved = describeShelved(event.shelved)
   return `accepted the slice plan${counts.length ? ` (${counts.join(', ')})` : ''}${shelved && `. ${shelved}`}`
-}
-/** Tells which sub-tasks of a former plan wait in the backlog now. Empty if there are none. */
-export function describeShelved({ shelved = [] }: EventOf<'slicePlanResolved'>): string {
-  const names = shelved.map(number => `#${number}`).join(', ')
-  return names && `Begun under the former plan, and now in the backlog: ${names}`
 }
 function describeStepEnd({ outcome, step, message }: EventOf<'stepFinished'>): string {
   const text =

@@ -8,7 +8,7 @@ import {
   removeLoadedTask,
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
-import { describeShelved } from '@/model/tasks/timeline-texts.ts'
+import { describeShelved } from '@/model/tasks/shelved-parts.ts'
 import { tasksBelow } from '@/model/tasks/task-relations.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
@@ -116,7 +116,7 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
     offerSlicePlanDeletionUndo(taskId, entries) {
       for (const { event } of entries) {
         if (event?.kind !== 'slicePlanResolved') continue
-        const shelved = describeShelved(event)
+        const shelved = describeShelved(event.shelved)
         if (shelved)
           useToastQueue().add({
             title: 'Sub-tasks put aside',
