@@ -136,7 +136,7 @@ async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   if (!isAlone) {
     // Only git can tell what else is in the folder.
     if (!isTrusted(dirname(path))) return guard("You haven't trusted its repository yet.")
-    const block = await findOwner(place)
+    const block = await findOtherContent(place)
     if (block) return block
   }
   const { repositories, foreign } = surveyFolder(path)
@@ -144,7 +144,7 @@ async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   return foreign ? guard(`${foreign} belongs to another user.`) : null
 }
 /** Finds a reason why a folder in a checkout isn't mere build output, for example because git tracks files in it. */
-async function findOwner({
+async function findOtherContent({
   mayLieDeeper,
   patterns = [],
   relativePath,

@@ -128,9 +128,3 @@ function escapeMarkText(text: string): string {
     .replaceAll('\\', '\\\\')
     .replace(/[;\n\x1b\x07]/g, letter => `\\x${letter.charCodeAt(0).toString(16).padStart(2, '0')}`)
 }
-/** Decodes the text of a mark. Special characters are written as `\x` and two digits, because some of them would end the mark. */
-export function unescapeMarkText(text: string): string {
-  return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
-    hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',
-  )
-}

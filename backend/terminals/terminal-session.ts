@@ -1,3 +1,4 @@
+import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import { randomUUID } from 'node:crypto'
 import type {
   DisplayStatus,
@@ -35,7 +36,7 @@ import { ReadBudget } from './read-budget.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { KEYS_BEFORE_EMPTYING, type PrepareSuccessor } from './shell-integration.ts'
 import { printNextRun } from './script-runs.ts'
-import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
+import { type ShellMark, ShellMarkReader } from './shell-marks.ts'
 
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300

@@ -1,9 +1,10 @@
+import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import xterm from '@xterm/headless'
 import { expect, test } from 'vitest'
 import { keepLastLines } from './last-lines.ts'
 import { blankQuestions, OutputRing } from './output-ring.ts'
 import { printNextRun, takeLastRun } from './script-runs.ts'
-import { ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
+import { ShellMarkReader } from './shell-marks.ts'
 
 test('only marks with the key count, and the key is removed, wherever the stream is cut', () => {
   const key = '01234c9a7be5d8f6a3b7c1e9d5f2a8b4'

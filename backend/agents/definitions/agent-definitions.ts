@@ -203,7 +203,7 @@ const NOTHING_FOREIGN: KnownAgents = {
 }
 
 /** Returns when a file was created. Where the file system doesn't know that, returns its last change. */
-function ageOf(path: string): number {
+function readCreationTime(path: string): number {
   const { birthtimeMs = 0, mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {}
   return birthtimeMs || mtimeMs
 }
@@ -278,7 +278,7 @@ export class AgentDefinitions {
     for (const { id, path } of agents) {
       const first = owners.get(id)
       // The copy is the file that was created later.
-      if (!first || ageOf(path!) < ageOf(first)) owners.set(id, path!)
+      if (!first || readCreationTime(path!) < readCreationTime(first)) owners.set(id, path!)
     }
     const isDouble = agents.length > owners.size
     if (!isDouble) return [...agents]

@@ -1,7 +1,8 @@
+import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import { TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import { isInterrupted } from '@shared/terminals/terminal-status.ts'
-import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
+import { type ShellMark } from '../shell-marks.ts'
 import { BlockList, type TrackedBlock } from './block-list.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
 import {

@@ -1,7 +1,8 @@
+import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import { homedir } from 'node:os'
 import { PseudoTerminal } from '../pseudo-terminal.ts'
 import { prepareShell, type ShellStart } from '../shell-integration.ts'
-import { ShellMarkReader, unescapeMarkText } from '../shell-marks.ts'
+import { ShellMarkReader } from '../shell-marks.ts'
 import { orNothing } from './file-names.ts'
 
 /** A shell that doesn't answer for this long is ended. The next request starts another one. */

@@ -1,3 +1,4 @@
+import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import { formatDuration } from '../app/texts/formats.ts'
 
 export type ShellIntegrationMark =
@@ -8,12 +9,6 @@ export type ShellIntegrationMark =
   | { kind: 'C'; timestamp: number | null; cwd?: string }
   | { kind: 'D'; timestamp: number | null; exitCode: number | null }
 
-/** Decodes the text of a mark, in which characters that would end the mark are written as `\x` and two hex digits. */
-function unescapeText(text: string): string {
-  return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
-    hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',
-  )
-}
 /** Reads the time of a mark in milliseconds, which has 13 digits. Shells with a finer clock append more. */
 function readTime(fields: string[]): number | null {
   const text = fields.find(field => field.startsWith('OrvoTime='))?.slice('OrvoTime='.length) ?? ''
@@ -28,10 +23,10 @@ export function parseShellIntegrationMark(payload: string): ShellIntegrationMark
       return { kind }
     case 'E':
     case 'e':
-      return { kind: 'E', command: unescapeText(fields.join(';')), isCertain: kind === 'E' }
+      return { kind: 'E', command: unescapeMarkText(fields.join(';')), isCertain: kind === 'E' }
     case 'C': {
       const cwd = fields.find(field => field.startsWith('OrvoCwd='))?.slice('OrvoCwd='.length)
-      return { kind, timestamp: readTime(fields), ...(cwd !== undefined && { cwd: unescapeText(cwd) }) }
+      return { kind, timestamp: readTime(fields), ...(cwd !== undefined && { cwd: unescapeMarkText(cwd) }) }
     }
     case 'D': {
       const code = fields[0] ?? ''
