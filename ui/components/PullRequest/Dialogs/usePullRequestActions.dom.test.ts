@@ -8,8 +8,8 @@ vi.mock('@nuxt/ui/composables', async load => ({
   ...(await load<object>()),
   useOverlay: () => ({
     create: () => ({
-      open: ({ confirmAction }: { confirmAction: () => Promise<boolean> }) => ({
-        result: confirmAction().then(() => null),
+      open: ({ confirmAction }: { confirmAction: (request: object) => Promise<boolean> }) => ({
+        result: confirmAction({ deleteBranch: false }).then(() => null),
       }),
     }),
   }),
