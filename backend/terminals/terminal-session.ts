@@ -342,7 +342,7 @@ export class TerminalSession {
     if (!bytes.length) return
     this.lookForCommand()
     const marks = this.foundMarks
-    if (this.marks) this.blocks?.take(bytes, marks)
+    this.blocks?.take(bytes, marks)
     this.foundMarks = []
     if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)

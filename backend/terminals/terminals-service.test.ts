@@ -444,6 +444,27 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     expect(JSON.stringify(await read())).not.toContain('horse')
   },
 )
+test('commands keep their output, also after a shell that marks no commands', async () => {
+  const { read, submit, type } = await openShell('bash', '')
+  await submit('echo one')
+  const texts = async () =>
+    Promise.all(
+      (await read()).blocks.map(async ({ id }) => {
+        const view = { paneId: 'a', blockId: id, endOffset: null }
+        return Buffer.from((await handlers.terminal_block_output(view)).dataBase64, 'base64').toString()
+      }),
+    )
+  await expect.poll(texts).toEqual(['one\r\n'])
+  for (const name of ['sh', 'bash']) {
+    await service.close!()
+    vi.stubEnv('SHELL', findProgram(name)!)
+    service = createTerminalsService(backend)
+    handlers = service.handlers as Required<Handlers>
+    await read()
+    if (name === 'sh') await type('echo two\r')
+    await expect.poll(texts).toEqual(['one\r\n', expect.stringMatching(/two\r\n\W*two\r\n/)])
+  }
+})
 const verify = { bash: 'shopt -s histverify', zsh: 'setopt hist_verify' }
 test.each(Object.entries(verify).filter(([name]) => findProgram(name)))(
   '%s gives back a line in which it has replaced "!!"',
