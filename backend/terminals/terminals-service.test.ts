@@ -150,6 +150,26 @@ test('GnuPG asks for passphrases in the terminal of its script', async () => {
   await expect.poll(printed).toContain('asks in []')
 })
 
+test("a folder's variables replace those of all projects, but not those of an agent at its sign-in", async () => {
+  const own = { id: 'own', name: 'Own', command: 'own', args: [], env: { ACCOUNT: 'agent' } }
+  const globalVariables = [{ name: 'ACCOUNT', value: 'all' }]
+  backend.database.documents.put('settings', 'app', { customAgents: [own], globalVariables })
+  const nothing = () => {}
+  const environmentIn = () => Promise.resolve({ ACCOUNT: 'folder' })
+  const listener = { started: nothing, printed: nothing, ended: nothing, environmentIn }
+  service = createTerminalsService(backend, listener)
+  handlers = service.handlers as Required<Handlers>
+  const purpose = { kind: 'agentLogin', agentId: 'own', methodId: 'key' } as const
+  const script = { kind: 'customScript', command: 'echo "[$ACCOUNT]"', cwd: folder } as const
+  await attach('script', script)
+  await attach('login', { ...script, purpose })
+  await handlers.start_terminal_panes({ paneIds: ['script', 'login'] })
+  const printed = async (paneId: string, binding: PaneBinding) =>
+    Buffer.from((await attach(paneId, binding)).seedBase64, 'base64').toString()
+  await expect.poll(() => printed('script', script)).toContain('[folder]')
+  await expect.poll(() => printed('login', { ...script, purpose })).toContain('[agent]')
+})
+
 test('an old failure does not look new after a restart', async () => {
   await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a'] })
