@@ -367,6 +367,7 @@ export class TerminalSession {
     // all are back.
     this.isSilent &&= letter !== 'D' && letter !== 'P'
     if (this.isSilent) return
+    if (!this.integrated) this.display = 'idle'
     this.integrated = true
     if (letter === 'E' || letter === 'e') {
       const command = unescapeMarkText(rest)
@@ -406,10 +407,10 @@ export class TerminalSession {
 
   /** Asks the system if a command is running and for the current folder, for a shell that doesn't report them itself. */
   private lookForCommand(): void {
-    if (this.kind !== 'shell' || this.reportsCommands || this.lookingForCommand) return
+    if (this.kind !== 'shell' || this.integrated || this.lookingForCommand) return
     this.lookingForCommand = setTimeout(() => {
       this.lookingForCommand = undefined
-      if (!this.pid) return
+      if (!this.pid || this.integrated) return
       const display = !canTellFront || isInFront(this.pid) ? 'idle' : 'running'
       const lastLine = plainOutput(this.ring.tail(MAX_PROMPT).toString()).split('\n').at(-1)!
       const folder = findShellFolder(this.pid, lastLine) ?? this.liveCwd

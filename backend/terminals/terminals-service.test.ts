@@ -205,15 +205,22 @@ test('a script that ran when the window was closed says so until it runs again',
   expect(await details()).toEqual(expect.arrayContaining([['running', null]]))
 })
 
-test('a shell without marks is listed as running while a command runs, and in the folder where it is', async () => {
-  vi.stubEnv('SHELL', '/bin/sh')
-  await attach('a', shell())
-  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `cd /; ${WAIT}\r` })
-  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
-  goOn()
-  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
-  expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
-})
+test.each([
+  ['sh', ''],
+  ['bash', 'exec sh'],
+])(
+  'a shell without marks is listed as running while a command runs, and in the folder where it is: %s %s',
+  async (name, startFile) => {
+    vi.stubEnv('SHELL', findProgram(name)!)
+    writeFileSync(join(folder, '.bashrc'), startFile)
+    await attach('a', shell())
+    await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `cd /; ${WAIT}\r` })
+    await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
+    goOn()
+    await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
+    expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
+  },
+)
 
 test.runIf(process.platform === 'linux')(
   'a job goes on after closing only if it is not listed as ending',
