@@ -8,6 +8,7 @@ import type {
   TerminalsEvents,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
+import { KnownError } from '@shared/errors.ts'
 import type { moveRecords } from '@shared/moved-folders.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import {
@@ -133,6 +134,8 @@ export class TerminalSession {
   /** Events about output that is being read. They are sent after that output was sent to the views. */
   private pendingEvents: (() => void)[] = []
   private starting: Promise<void> | null = null
+  /** Gives up a start that still waits for something. */
+  private cancelStart = () => {}
   private stopping = false
   private isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
@@ -284,8 +287,12 @@ export class TerminalSession {
     const loss = this.lastError === LOST_WORK || this.lastError === ENDED_WITH_APP ? this.lastError : null
     this.lastError = null
     try {
-      await ownTurn()
-      const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
+      // The person may have to answer a question first, or the folder's variables take minutes to load.
+      const cancelled = new Promise<never>((_, reject) => {
+        this.cancelStart = () => reject(new KnownError('Stopped before it had started.', 'stopped'))
+      })
+      const resolved = Promise.race([ownTurn().then(resolve), cancelled])
+      const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
       if (this.kind === 'shell') this.beginAfterFormer(loss)
       else this.beginNextRun()
       this.links.forget()
@@ -475,6 +482,7 @@ export class TerminalSession {
   }
   /** Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs` are killed. */
   async stop(patienceMs?: number): Promise<void> {
+    this.cancelStart()
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
     this.stopping = true

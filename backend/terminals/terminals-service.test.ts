@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -168,6 +169,22 @@ test("a folder's variables replace those of all projects, but not those of an ag
     Buffer.from((await attach(paneId, binding)).seedBase64, 'base64').toString()
   await expect.poll(() => printed('script', script)).toContain('[folder]')
   await expect.poll(() => printed('login', { ...script, purpose })).toContain('[agent]')
+})
+
+test('a script that was stopped while its folder still loads its variables never starts', async () => {
+  let load = (_: NodeJS.ProcessEnv) => {}
+  const environmentIn = () => new Promise<NodeJS.ProcessEnv>(resolve => (load = resolve))
+  const nothing = () => {}
+  const listener = { started: nothing, printed: nothing, ended: nothing, environmentIn }
+  service = createTerminalsService(backend, listener)
+  handlers = service.handlers as Required<Handlers>
+  await attach('a', { kind: 'customScript', command: 'touch here', cwd: folder })
+  const started = handlers.start_terminal_panes({ paneIds: ['a'] })
+  await new Promise(resolve => setTimeout(resolve, 100))
+  await handlers.stop_terminal_panes({ paneIds: ['a'] })
+  load({})
+  expect(await started).toMatchObject([{ sessionId: null }])
+  expect(existsSync(join(folder, 'here'))).toBe(false)
 })
 
 test('an old failure does not look new after a restart', async () => {
