@@ -112,7 +112,16 @@ export function sendSignal(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal)
   } catch {
-    // The process has ended already.
+    // The process has ended already, or belongs to another user.
+  }
+}
+/** Tells if a process belongs to another user, as one that `sudo` has started does. Orvo can't send signals to it. */
+export function isOfOtherUser(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 function ignoresSignal(pid: number, signal: NodeJS.Signals): boolean {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
 function run(
@@ -85,6 +85,24 @@ test('a script may save for long after the first stop, and a second stop ends it
   expect(hurried.output()).not.toContain('SIGTERM')
   await hurried.terminal.stop(0)
   expect(await hurried.exit).toBe(9)
+})
+
+test('a program that sudo has started can save, though it gets no signals of Orvo', async () => {
+  const { terminal, output, exit } = run(
+    `exec "${process.execPath}" -e "process.on('SIGINT', () => process.exit(console.log('saved')))
+      process.stdin.resume(); console.log('up')"`,
+  )
+  await expect.poll(output).toContain('up')
+  const kill = process.kill.bind(process)
+  const refused = Object.assign(new Error('not permitted'), { code: 'EPERM' })
+  vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
+    if (Math.abs(pid) === terminal.pid) return kill(pid, signal)
+    throw refused
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  await terminal.stop(Infinity)
+  expect(await exit).toBe(0)
+  expect(output()).toContain('saved')
 })
 
 test.skipIf(process.platform !== 'linux')(

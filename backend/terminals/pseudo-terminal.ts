@@ -9,6 +9,7 @@ import {
   createRunMark,
   endProcesses,
   interruptProcesses,
+  isOfOtherUser,
   listHeld,
   sendSignal,
 } from '@system/runs.ts'
@@ -267,7 +268,10 @@ export class PseudoTerminal {
     if (process.platform === 'win32') return this.close(SAVE_MS)
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
-    await interruptProcesses(this.listNext(), this.watchPatience())
+    const next = this.listNext()
+    // The system passes Ctrl+C on to all programs in front, whoever they belong to.
+    if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write('\x03')
+    await interruptProcesses(next, this.watchPatience())
     await endProcesses(() => this.listNext(), LAST_MS)
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')

@@ -148,6 +148,8 @@ export class TerminalRecords {
     }))
   }
   private async write(session: TerminalSession): Promise<void> {
+    // Waits before the record is made, because the record tells where each command begins in the output.
+    await session.settle()
     const record: StoredRecord = session.store()
     const name = nameOf(record.key)
     const { ring } = session
@@ -169,7 +171,6 @@ export class TerminalRecords {
   }
   private async writeOutput(session: TerminalSession, file: string): Promise<number> {
     const { ring, running } = session
-    await session.settle()
     const { endOffset } = ring
     const output = ring.seed()
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })

@@ -9,6 +9,7 @@ import type {
   TerminalsEvents,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
+import { KnownError } from '@shared/errors.ts'
 import type { moveRecords } from '@shared/moved-folders.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import {
@@ -134,6 +135,8 @@ export class TerminalSession {
   /** Events about output that is being read. They are sent after that output was sent to the views. */
   private pendingEvents: (() => void)[] = []
   private starting: Promise<void> | null = null
+  /** Gives up a start that still waits for something. */
+  private cancelStart = () => {}
   private stopping = false
   private isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
@@ -285,8 +288,12 @@ export class TerminalSession {
     const loss = this.lastError === LOST_WORK || this.lastError === ENDED_WITH_APP ? this.lastError : null
     this.lastError = null
     try {
-      await ownTurn()
-      const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolve()
+      // The person may have to answer a question first, or the folder's variables take minutes to load.
+      const cancelled = new Promise<never>((_, reject) => {
+        this.cancelStart = () => reject(new KnownError('Stopped before it had started.', 'stopped'))
+      })
+      const resolved = Promise.race([ownTurn().then(resolve), cancelled])
+      const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
       if (this.kind === 'shell') this.beginAfterFormer(loss)
       else this.beginNextRun()
       this.links.forget()
@@ -343,7 +350,7 @@ export class TerminalSession {
     if (!bytes.length) return
     this.lookForCommand()
     const marks = this.foundMarks
-    if (this.marks) this.blocks?.take(bytes, marks)
+    this.blocks?.take(bytes, marks)
     this.foundMarks = []
     if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)
@@ -368,6 +375,7 @@ export class TerminalSession {
     // all are back.
     this.isSilent &&= letter !== 'D' && letter !== 'P'
     if (this.isSilent) return
+    if (!this.integrated) this.display = 'idle'
     this.integrated = true
     if (letter === 'E' || letter === 'e') {
       const command = unescapeMarkText(rest)
@@ -407,10 +415,10 @@ export class TerminalSession {
 
   /** Asks the system if a command is running and for the current folder, for a shell that doesn't report them itself. */
   private lookForCommand(): void {
-    if (this.kind !== 'shell' || this.reportsCommands || this.lookingForCommand) return
+    if (this.kind !== 'shell' || this.integrated || this.lookingForCommand) return
     this.lookingForCommand = setTimeout(() => {
       this.lookingForCommand = undefined
-      if (!this.pid) return
+      if (!this.pid || this.integrated) return
       const display = !canTellFront || isInFront(this.pid) ? 'idle' : 'running'
       const lastLine = plainOutput(this.ring.tail(MAX_PROMPT).toString()).split('\n').at(-1)!
       const folder = findShellFolder(this.pid, lastLine) ?? this.liveCwd
@@ -475,6 +483,7 @@ export class TerminalSession {
   }
   /** Ends the program. Resolves when all of its processes have ended. Those that still run after `patienceMs` are killed. */
   async stop(patienceMs?: number): Promise<void> {
+    this.cancelStart()
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
     this.stopping = true

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -150,6 +151,42 @@ test('GnuPG asks for passphrases in the terminal of its script', async () => {
   await expect.poll(printed).toContain('asks in []')
 })
 
+test("a folder's variables replace those of all projects, but not those of an agent at its sign-in", async () => {
+  const own = { id: 'own', name: 'Own', command: 'own', args: [], env: { ACCOUNT: 'agent' } }
+  const globalVariables = [{ name: 'ACCOUNT', value: 'all' }]
+  backend.database.documents.put('settings', 'app', { customAgents: [own], globalVariables })
+  const nothing = () => {}
+  const environmentIn = () => Promise.resolve({ ACCOUNT: 'folder' })
+  const listener = { started: nothing, printed: nothing, ended: nothing, environmentIn }
+  service = createTerminalsService(backend, listener)
+  handlers = service.handlers as Required<Handlers>
+  const purpose = { kind: 'agentLogin', agentId: 'own', methodId: 'key' } as const
+  const script = { kind: 'customScript', command: 'echo "[$ACCOUNT]"', cwd: folder } as const
+  await attach('script', script)
+  await attach('login', { ...script, purpose })
+  await handlers.start_terminal_panes({ paneIds: ['script', 'login'] })
+  const printed = async (paneId: string, binding: PaneBinding) =>
+    Buffer.from((await attach(paneId, binding)).seedBase64, 'base64').toString()
+  await expect.poll(() => printed('script', script)).toContain('[folder]')
+  await expect.poll(() => printed('login', { ...script, purpose })).toContain('[agent]')
+})
+
+test('a script that was stopped while its folder still loads its variables never starts', async () => {
+  let load = (_: NodeJS.ProcessEnv) => {}
+  const environmentIn = () => new Promise<NodeJS.ProcessEnv>(resolve => (load = resolve))
+  const nothing = () => {}
+  const listener = { started: nothing, printed: nothing, ended: nothing, environmentIn }
+  service = createTerminalsService(backend, listener)
+  handlers = service.handlers as Required<Handlers>
+  await attach('a', { kind: 'customScript', command: 'touch here', cwd: folder })
+  const started = handlers.start_terminal_panes({ paneIds: ['a'] })
+  await new Promise(resolve => setTimeout(resolve, 100))
+  await handlers.stop_terminal_panes({ paneIds: ['a'] })
+  load({})
+  expect(await started).toMatchObject([{ sessionId: null }])
+  expect(existsSync(join(folder, 'here'))).toBe(false)
+})
+
 test('an old failure does not look new after a restart', async () => {
   await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a'] })
@@ -185,15 +222,22 @@ test('a script that ran when the window was closed says so until it runs again',
   expect(await details()).toEqual(expect.arrayContaining([['running', null]]))
 })
 
-test('a shell without marks is listed as running while a command runs, and in the folder where it is', async () => {
-  vi.stubEnv('SHELL', '/bin/sh')
-  await attach('a', shell())
-  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `cd /; ${WAIT}\r` })
-  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
-  goOn()
-  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
-  expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
-})
+test.each([
+  ['sh', ''],
+  ['bash', 'exec sh'],
+])(
+  'a shell without marks is listed as running while a command runs, and in the folder where it is: %s %s',
+  async (name, startFile) => {
+    vi.stubEnv('SHELL', findProgram(name)!)
+    writeFileSync(join(folder, '.bashrc'), startFile)
+    await attach('a', shell())
+    await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `cd /; ${WAIT}\r` })
+    await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
+    goOn()
+    await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
+    expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
+  },
+)
 
 test.runIf(process.platform === 'linux')(
   'a job goes on after closing only if it is not listed as ending',
@@ -444,6 +488,27 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     expect(JSON.stringify(await read())).not.toContain('horse')
   },
 )
+test('commands keep their output, also after a shell that marks no commands', async () => {
+  const { read, submit, type } = await openShell('bash', '')
+  await submit('echo one')
+  const texts = async () =>
+    Promise.all(
+      (await read()).blocks.map(async ({ id }) => {
+        const view = { paneId: 'a', blockId: id, endOffset: null }
+        return Buffer.from((await handlers.terminal_block_output(view)).dataBase64, 'base64').toString()
+      }),
+    )
+  await expect.poll(texts).toEqual(['one\r\n'])
+  for (const name of ['sh', 'bash']) {
+    await service.close!()
+    vi.stubEnv('SHELL', findProgram(name)!)
+    service = createTerminalsService(backend)
+    handlers = service.handlers as Required<Handlers>
+    await read()
+    if (name === 'sh') await type('echo two\r')
+    await expect.poll(texts).toEqual(['one\r\n', expect.stringMatching(/two\r\n\W*two\r\n/)])
+  }
+})
 const verify = { bash: 'shopt -s histverify', zsh: 'setopt hist_verify' }
 test.each(Object.entries(verify).filter(([name]) => findProgram(name)))(
   '%s gives back a line in which it has replaced "!!"',

@@ -305,12 +305,15 @@ export function createTerminalsService(
     await session.start(async () => {
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
       await requireProjectFolder(backend.database.documents, command.cwd)
-      const own = agentId
-        ? getSignInEnvironment(backend, agentId)
-        : readVariableEnvironment(backend.database.documents)
-      const shared = await listener?.environmentIn?.(command.cwd, session.kind === 'shell')
-      // Also in a shell, the folder's variables replace those of all projects.
-      const env = Object.entries({ ...command.env, ...own, ...shared })
+      const ofFolder = await listener?.environmentIn?.(command.cwd, session.kind === 'shell')
+      const env = Object.entries({
+        ...command.env,
+        // Also in a shell, the folder's variables replace those of all projects.
+        ...(!agentId && readVariableEnvironment(backend.database.documents)),
+        ...ofFolder,
+        // They don't replace those of an agent, which works with its own. It would be signed in to another account.
+        ...(agentId && getSignInEnvironment(backend, agentId)),
+      })
       return {
         ...command,
         env: Object.fromEntries(env.flatMap(([name, value]) => (value === undefined ? [] : [[name, value]]))),

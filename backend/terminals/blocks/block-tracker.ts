@@ -143,8 +143,8 @@ export class BlockTracker {
   /** Block for the output of a program that prints while the shell waits at its prompt. It grows with each output. */
   private piece: TrackedBlock | null = null
   /**
-   * Running block for what the shell prints while it has no prompt and runs no command, such as a question of its start file. As
-   * for any running block, views show its output as it comes, and send it the keys.
+   * Running block for what the shell prints while it has no prompt and runs no command, such as a question of its start file, or
+   * everything if the shell marks no prompts. As for any running block, views show its output as it comes, and send it the keys.
    */
   private unprompted: TrackedBlock | null = null
 
@@ -221,7 +221,7 @@ export class BlockTracker {
   }
   private showUnprompted(): void {
     const hasNoPrompt = this.phase === 'starting' || this.phase === 'hooks' || this.phase === 'taken'
-    // Without marks, there are no blocks, and views show all output of the shell as it comes.
+    // Before the terminal's first marks, there are no blocks, and views show all output of the shell as it comes.
     if (!hasNoPrompt || this.unprompted || !this.list.shell.sawMarks) return
     const text = this.readHooks()
     if (!hasVisibleText(text)) return
