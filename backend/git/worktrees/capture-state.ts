@@ -5,16 +5,12 @@ import { exactPath, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { readFirstFiles, readGitStatus } from './worktree-changes.ts'
 
-interface Capture {
-  objects?: OwnObjects
-  leavesOutNew?: boolean
-}
 /**
  * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
  */
 export async function captureState(
   path: string,
-  { leavesOutNew = false, objects = {} }: Capture = {},
+  { objects = {} }: { objects?: OwnObjects } = {},
 ): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
@@ -24,7 +20,7 @@ export async function captureState(
   const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
   return await withOwnIndex(gitDir, async index => {
     const env = { ...NOBODY, ...index, ...objects }
-    const add = [...fast, 'add', leavesOutNew ? '--update' : '--all', ...LISTED]
+    const add = [...fast, 'add', '--all', ...LISTED]
     await runGit(root, add, { ...READS_FILES, input: [':/', ...leftOut].join('\0'), env })
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]

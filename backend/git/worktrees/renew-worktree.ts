@@ -4,19 +4,17 @@ import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { findFreeBranch } from '../branch-names.ts'
 import { switchTo } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
-import { tryChange } from '../merge-room.ts'
+import { findInTheWay, tryChange } from '../merge-room.ts'
 import { isHeldByOperation } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { type OwnObjects, withOwnObjects } from '../own-index.ts'
-import { NOBODY, putAway } from '../put-away.ts'
+import { NOBODY } from '../put-away.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, reword, runGit, tellMore } from '../run-git.ts'
-import { popStash } from '../stashes.ts'
 import { withSubmodules } from '../submodules.ts'
 import { beginOperation, takeBackBegun } from '../undo-operation.ts'
 import { findArrival, findArrivedAt } from './arrival.ts'
 import { findBrought } from './brought-work.ts'
-import { captureState } from './capture-state.ts'
 import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
 import { isDirty } from './worktrees.ts'
 
@@ -30,68 +28,72 @@ interface Move {
   since?: string
 }
 const describeConflicts = (files: readonly string[]) => `its changes conflict in ${nameFew(files)}`
-/** Explains why the work of a checkout doesn't fit another commit. Null if it does. */
-async function findMisfit(repository: Repository, { left = [], to }: Move): Promise<string | null> {
-  const { gitDir, root } = repository
-  if (await isHeldByOperation(gitDir)) return 'something else is in progress there'
-  const head = await requireCommit(root, 'HEAD')
-  const changes = left.toReversed().map(commit => [`${commit}^`, commit])
-  const isChanged = await runGit(root, ['status', '--porcelain', '--untracked-files=no'])
-  const conflicts = await withOwnObjects(repository, async objects => {
-    if (isChanged) changes.push([head, await captureState(root, { objects, leavesOutNew: true })])
+/** Finds the files in which commits would conflict when they are repeated on top of another one. */
+const findConflicts = (repository: Repository, left: readonly string[], to: string): Promise<string[]> =>
+  withOwnObjects(repository, async objects => {
     let onto = to
-    for (const [from, until] of changes) {
-      const tried = await tryChange(root, from!, until!, onto, objects)
+    for (const commit of left.toReversed()) {
+      const tried = await tryChange(repository.root, `${commit}^`, commit, onto, objects)
       if (tried.conflicts.length) return tried.conflicts
       onto = tried.tree
     }
     return []
-  }).catch((error: GitError) => {
-    if (error.reason === 'tooOld') return null
-    throw error
   })
-  if (!conflicts) return 'git is too old here to tell if its changes fit'
-  if (conflicts.length) return describeConflicts(conflicts)
-  // New files stay where they are.
+/** Explains why the work of a checkout can't continue at another commit. Null if it can. */
+async function findMisfit(repository: Repository, { left = [], to }: Move): Promise<string | null> {
+  const { gitDir, root } = repository
+  if (await isHeldByOperation(gitDir)) return 'something else is in progress there'
+  if (left.length) {
+    const changed = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=all']
+    if (await runGit(root, changed)) return 'it has uncommitted changes'
+    const conflicts = await findConflicts(repository, left, to)
+    if (conflicts.length) return describeConflicts(conflicts)
+  }
+  const before = await requireCommit(root, 'HEAD')
+  const found = await findInTheWay(repository, { before, tree: to, isAhead: true })
+  if (found) {
+    const files = found.entries.map(({ path }) => path)
+    return `uncommitted changes are in the way: ${nameFew(files) || found.refusal}`
+  }
   return await requireNothingOverwritten(repository, to).then(() => null, toErrorMessage)
 }
 
 /**
- * Continues the work of a worktree at another commit, with its uncommitted changes, as a person would by stash and rebase. Returns
- * null, or why the work doesn't fit there: then nothing has changed.
+ * Continues the work of a worktree at another commit. Git itself takes uncommitted changes along, and only where it needn't touch
+ * their files. A stash would take them out of the folder, and on a locked index or after a hook they wouldn't return. Returns null,
+ * or why the work has to stay: then nothing has changed.
  */
 async function moveWorktree(root: string, move: Move): Promise<string | null> {
   const repository = await requireRepository(root)
   const misfit = await findMisfit(repository, move)
   if (misfit) return misfit
   const { branch, left = [], since = '', to } = move
+  if (left.length) await repeatCommits(repository, { branch, since, to })
+  else await switchTo(root, '--no-track', '--force-create', branch, to)
+  await noteOwnBranch(root)
+  return null
+}
+async function repeatCommits(
+  repository: Repository,
+  { branch, since, to }: Required<Omit<Move, 'left'>>,
+): Promise<void> {
+  const { root } = repository
   const before = await currentBranch(root)
-  const stashId = await putAway(repository, `Before ${branchLabel(branch)} moved on`, false)
-  const bringBack = async () => {
-    if (stashId) await popStash({ cwd: root, stashId })
-  }
+  if (branch !== before) await switchTo(root, '--no-track', '--create', branch)
+  // The person's other branches stay where they are, whatever `rebase.updateRefs` says.
+  const rebase = ['rebase', '--quiet', '--no-autostash', '--no-update-refs', '--onto', to, since]
   try {
-    if (!left.length) await switchTo(root, '--no-track', '--force-create', branch, to)
-    else {
-      if (branch !== before) await switchTo(root, '--no-track', '--create', branch)
-      const rebase = ['rebase', '--quiet', '--no-autostash', '--onto', to, since]
-      await withSubmodules(root, () => beginOperation(repository, rebase, to))
-    }
+    await withSubmodules(root, () => beginOperation(repository, rebase, to))
   } catch (error) {
-    const goBack = async () => {
-      await takeBackBegun(repository)
-      if (before) await switchTo(root, before)
-      if (branch !== before) await runGit(root, ['branch', '-D', '--', branch]).catch(() => {})
-      await bringBack()
-    }
-    await goBack().catch(() => {
-      throw stashId ? tellMore(error as GitError, 'Uncommitted changes are in the latest stash.') : error
+    await takeBackBegun(repository).catch((left: GitError) => {
+      throw tellMore(error as GitError, `The rebase is still under way in ${root}: ${left.message}`)
     })
+    if (before && branch !== before) {
+      await switchTo(root, before)
+      await runGit(root, ['branch', '-D', '--', branch])
+    }
     throw error
   }
-  await noteOwnBranch(root)
-  await bringBack()
-  return null
 }
 
 /**
@@ -189,8 +191,8 @@ export async function tryAhead(
 }
 
 /**
- * Moves a worktree's branch past its merged commits. Later commits and uncommitted changes are taken along. `isAway` is true if the
- * merge has to be fetched first.
+ * Moves a worktree's branch past its merged commits, with later commits or uncommitted changes. If it has both, it stays until they are
+ * committed. `isAway` is true if the merge has to be fetched first.
  */
 export async function leaveArrivedCommits(request: ArrivedWorktree): Promise<{ isAway: boolean }> {
   const { root } = await requireRepository(request.cwd)

@@ -357,6 +357,29 @@ test('commits and merges nothing when there are files or lines that the person h
   expect(existsSync(join(cwd, 'late'))).toBe(true)
 })
 
+test('everything that the person saw is merged, also where main has changed the same file since a squash', async () => {
+  const text = (...lines: string[]) => [lines[0], ...Array(20).fill('same'), lines[1]].join('\n')
+  repo.write('long', text('a', 'b'))
+  repo.commit('long')
+  inTree('merge', '-q', 'main')
+  writeFileSync(join(tree, 'done'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'done')
+  repo.git('merge', '-q', '--squash', 'velmora/fix')
+  repo.write('long', text('of main', 'b'))
+  repo.commit('squashed')
+  for (const [name, lines] of Object.entries({ long: text('a', 'of tree'), new: 'x' }))
+    writeFileSync(join(tree, name), lines)
+  const { unstaged } = (await readWorktree({ cwd: tree }))!
+  const shown = Object.fromEntries(unstaged.map(({ path, fileKey }) => [path, fileKey]))
+  const seen = { only: Object.keys(shown), shown, message: 'work', autoStageAll: true }
+  await mergeWorktree({ projectCwd: cwd, worktreePath: tree, targetBranch: 'main', ...seen })
+  expect([repo.git('show', 'main:long'), inTree('status', '--short')]).toEqual([
+    text('of main', 'of tree'),
+    '',
+  ])
+})
+
 test('a log that is written continuously is merged as it was committed', async () => {
   repo.write('.git/hooks/post-commit', '#!/bin/sh\necho more >> server.log\n')
   chmodSync(join(cwd, '.git/hooks/post-commit'), 0o755)

@@ -4,7 +4,7 @@ import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@sha
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { findBranchCheckout, moveBranch } from '../branch-holders.ts'
-import { commitChanges, requireShown } from '../changes.ts'
+import { commitChanges, describeChangedSince, requireShown } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
@@ -13,7 +13,7 @@ import { requireNothingOverwritten } from '../overwrites.ts'
 import { type OwnObjects, withOwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
-import { GitError, reword, runGit } from '../run-git.ts'
+import { GitError, reword, runGit, tellMore } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
@@ -183,7 +183,7 @@ export async function requireRoom(
 export interface WrittenMerge extends WorktreeMerge {
   message: string
   /** The files that the person saw. If the worktree has changes in others, nothing is merged. */
-  only?: readonly string[]
+  only?: readonly string[] | undefined
   /** The `fileKey` of each file that the person saw. If one has changed since, nothing is merged. */
   shown?: Readonly<Record<string, string>> | undefined
   /** True if the person wrote the message. The merge then gets a commit with it, even where a fast-forward would do. */
@@ -262,6 +262,7 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
     () => false,
   )
 
+const COMMITTED = 'The changes of the worktree are committed there.'
 /**
  * Merges the work of a worktree into a branch. If that fails, worktree and branch stay as they are. The message belongs to the
  * commit of uncommitted changes. When there are none, it belongs to the merge.
@@ -269,17 +270,12 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
   const { projectCwd, worktreePath, message, autoStageAll, only, shown } = request
   let plan = await prepareMerge(request)
-  if (plan?.isBehind) {
-    await leaveArrivedCommits({ cwd: worktreePath, targetBranch: plan.target })
-    // The files were compared with those that the person saw, and may have newer lines of the target branch now.
-    plan = await prepareMerge({ ...request, shown: undefined })
-  }
   if (!plan) return null
-  const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
+  const { entries } = plan
   if (entries.length) {
     // Commits only the files that were there before. What a hook or a running server writes meanwhile stays in the worktree,
     // which is then kept.
-    await commitChanges({
+    const { changed } = await commitChanges({
       cwd: worktreePath,
       message: workTitle(message),
       noVerify: false,
@@ -287,7 +283,21 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
       only,
       shown,
     })
+    if (changed.length)
+      throw new GitError(
+        `${describeChangedSince(changed)} The other changes are committed in the worktree, but nothing was merged.`,
+        'unfinished',
+      )
   }
+  if (plan.isBehind) {
+    await leaveArrivedCommits({ cwd: worktreePath, targetBranch: plan.target }).catch((error: GitError) => {
+      throw entries.length ? tellMore(error, COMMITTED) : error
+    })
+    // All that the person saw is committed by now.
+    plan = await prepareMerge({ ...request, only: undefined, shown: undefined })
+    if (!plan) return null
+  }
+  const { before, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   const head = await requireCommit(worktreePath, 'HEAD')
   // Uses the full name of the branch, because a tag may have the same short name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
@@ -315,7 +325,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
         // The failed merge couldn't be undone. The person has to know, because the next commit in that folder would complete it.
         const begun = fault ? ` The merge is still under way there: ${fault}` : ''
-        const done = entries.length ? ' The changes of the worktree are committed there.' : ''
+        const done = entries.length ? ` ${COMMITTED}` : ''
         const isHeldUp = HELD_UP.includes(reasonOf(error))
         const told = reword(error as GitError, toErrorMessage(error) + done + begun)
         throw failedAt(place, told, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -326,6 +326,26 @@ test('a worktree without commits is brought to the newest commit with its change
     ['work', ''],
     ['first', '?? package.json'],
   ])
+})
+
+test('uncommitted changes stay in the folder of a worktree that moves on, whatever a hook or a lock does', async () => {
+  for (const name of ['version', 'file']) writeFileSync(join(cwd, name), 'a\n')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  const stamp = '#!/bin/sh\ngit rev-parse HEAD >version\n'
+  writeFileSync(join(cwd, '.git/hooks/post-checkout'), stamp, { mode: 0o755 })
+  const { path } = await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'fix', start: null })
+  writeFileSync(join(path, 'file'), 'work\n')
+  git('commit', '-q', '--allow-empty', '-m', 'second')
+  const renew = () => renewWorktree({ cwd: path, targetBranch: 'main' })
+  const read = () => [git('-C', path, 'log', '-1', '--format=%s'), readFileSync(join(path, 'file'), 'utf8')]
+  const lock = join(cwd, '.git/worktrees/fix/index.lock')
+  writeFileSync(lock, '')
+  await expect(renew()).rejects.toThrow(lock)
+  expect(read()).toEqual(['first\n', 'work\n'])
+  rmSync(lock)
+  await renew()
+  expect(read()).toEqual(['second\n', 'work\n'])
 })
 
 test('after a squash merge, a worktree continues without the merged commits, on a branch that can be pushed', async () => {
