@@ -68,11 +68,14 @@ function hasBuildScript(folder: string): boolean {
     return false
   }
 }
-/** Tells if a tool makes a folder anew by itself, so that nothing is lost with it. */
-export function isMadeAnew(folder: string): boolean {
+/** Tells if a folder says by itself that it is a cache, or has installed packages. */
+export const isMarkedCache = (folder: string): boolean =>
+  basename(folder) === '__pycache__' ||
+  existsSync(join(folder, 'pyvenv.cfg')) ||
+  startsWith(join(folder, 'CACHEDIR.TAG'), CACHE_TAG)
+/** Tells by a folder's name, and by the project around it, if builds or tests write it. */
+export function isWrittenByTools(folder: string): boolean {
   const [name, parent] = [basename(folder), dirname(folder)]
-  if (name === '__pycache__' || existsSync(join(folder, 'pyvenv.cfg'))) return true
-  if (startsWith(join(folder, 'CACHEDIR.TAG'), CACHE_TAG)) return true
   const beside = new Set(readdirSync(parent))
   if (name === 'coverage') return MANIFESTS.some(file => beside.has(file))
   if (name === 'dist' || name === 'build')

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { isMadeAnew } from './build-outputs.ts'
+import { isMarkedCache, isWrittenByTools } from './build-outputs.ts'
 import { readNoted } from '../git/worktrees/noted-files.ts'
 
 /** Folders of installed packages, each with the lock files from which the package manager can install them again. */
@@ -39,17 +39,21 @@ export function isFetchedAgain(root: string, path: string): boolean {
 }
 
 /**
- * Tells if an ignored path comes back by itself: as an installed package, or as the output or cache of a tool. The path is relative to
- * the checkout's root.
+ * Tells if a path that git lists as ignored comes back by itself: as an installed package, or as the output or cache of a tool. The
+ * path is relative to the checkout's root.
  */
 export function comesBack(root: string, path: string): boolean {
   const names = path.split('/').filter(Boolean)
-  const folders = names.map((_, at) => join(root, ...names.slice(0, at + 1)))
+  const folders = names
+    .map((_, at) => join(root, ...names.slice(0, at + 1)))
+    .filter(folder => lstatSync(folder, { throwIfNoEntry: false })?.isDirectory())
+  // Git ignores a folder as a whole only at the end of the path. A folder above, such as `build` with the project's own scripts,
+  // isn't made by tools, and what is ignored in there may be a person's `.env`.
+  const ignored = folders[names.length - 1]
   return (
     isFetchedAgain(root, path) ||
-    folders.some(
-      folder => !!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() && isMadeAnew(folder),
-    )
+    folders.some(isMarkedCache) ||
+    (ignored !== undefined && isWrittenByTools(ignored))
   )
 }
 

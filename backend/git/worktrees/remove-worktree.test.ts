@@ -66,6 +66,18 @@ describe("a worktree with unsaved work is kept when the person wasn't asked", ()
       'it holds bench.log, dist/, out/film.mp4, which git ignores',
     ],
     [
+      'an ignored file among the scripts of a build',
+      () => {
+        put(join(tree, 'package.json'), '{"scripts":{"build":"node build/make.js"}}')
+        put(join(tree, 'build/make.js'))
+        inTree('add', '.')
+        inTree('commit', '-qm', 'build')
+        repo.git('merge', '-q', 'velmora/fix')
+        put(join(tree, 'build/.env'))
+      },
+      'it holds build/.env, which git ignores',
+    ],
+    [
       'an ignored folder that only has the name of installed packages',
       () => {
         writeFileSync(join(tree, '.gitignore'), 'vendor\nnode_modules\n')
