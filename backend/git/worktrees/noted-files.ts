@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { lstatSync, readFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
@@ -27,10 +27,16 @@ export async function noteFiles(
   await writeFile(join(gitDir, name), JSON.stringify(states))
 }
 
+function readStates(list: string): Record<string, string | null> {
+  try {
+    return JSON.parse(readFileSync(list, 'utf8')) as Record<string, string | null>
+  } catch {
+    // Most worktrees have no such list, and a power cut may have emptied one. All their files count as work then.
+    return {}
+  }
+}
 /** Returns those files on a list that haven't changed since. `root` is the worktree's folder, which may have been moved. */
 export function readNoted({ gitDir, root }: Noted, name: NoteName): Set<string> {
-  const list = join(gitDir, name)
-  if (!existsSync(list)) return new Set()
-  const states = Object.entries(JSON.parse(readFileSync(list, 'utf8')) as Record<string, string | null>)
+  const states = Object.entries(readStates(join(gitDir, name)))
   return new Set(states.flatMap(([path, state]) => (state === stateOf(join(root, path)) ? path : [])))
 }

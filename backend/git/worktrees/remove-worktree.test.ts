@@ -179,6 +179,12 @@ test('goes with what builds and tests have left there', async () => {
   expect((await remove()).kept).toBeNull()
 })
 
+test('a list of copied files that a power cut has emptied is no obstacle', async () => {
+  for (const name of ['orvo-copies', 'orvo-first-files'])
+    writeFileSync(join(repo.cwd, '.git/worktrees/fix', name), '')
+  expect((await remove()).kept).toBeNull()
+})
+
 test('a worktree that is kept after the second check is intact for git', async () => {
   utimesSync(join(repo.cwd, '.git/worktrees/fix/gitdir'), 1e9, 1e9)
   const saved = { reason: 'somebody saved a file' }
