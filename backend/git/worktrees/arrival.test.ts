@@ -144,3 +144,18 @@ test('the check for merged commits throws if git fails', async () => {
   repo.write('.git/HEAD', 'nothing')
   await expect(ask('main')).rejects.toThrow('not a git repository')
 })
+
+test.each([
+  ['a picture', () => repo.write('picture', new Uint8Array([0, 1, 2, 3]))],
+  ['an empty file', () => repo.write('picture', '')],
+])('%s is unmerged once its squash was reverted', async (_, make) => {
+  make()
+  const head = repo.commit('picture')
+  repo.git('switch', '-q', 'main')
+  repo.write('other', 'x\n')
+  repo.commit('other')
+  squash()
+  expect(await ask(head)).toBe(true)
+  repo.git('revert', '--no-edit', 'HEAD')
+  expect(await ask(head)).toBe(false)
+})

@@ -106,9 +106,13 @@ async function readChanges(
   const output = await git(['diff-tree', ...options], `${commits.join('\n')}\n`)
   const changes = new Map<string, string[]>()
   let lines: string[] = []
+  let versions = ''
   for (const line of output.split('\n'))
     if (/^[0-9a-f]{40,}$/.test(line)) changes.set(line, (lines = []))
-    else if (/^[-+\d]/.test(line)) lines.push(line)
+    else if (/^([-+\d]|diff --git |(old|new|deleted)( file)? mode )/.test(line)) lines.push(line)
+    else if (line.startsWith('index ')) versions = line
+    // A picture has no lines, so the ids of its versions tell what has changed.
+    else if (line.startsWith('Binary files ')) lines.push(versions)
   return new Map([...changes].map(([commit, found]) => [commit, found.join('\n')]))
 }
 /**
