@@ -44,7 +44,8 @@ export function settleIn(documents: Documents, { id, folder }: Worker, inPlaceOf
   const former = inPlaceOfFormer && documents.get<Home>(HOME, id)?.identity
   const identity = former || worktree.identity || randomUUID()
   try {
-    if (identity !== worktree.identity) writeFileSync(file, identity)
+    // Reaches the disk before the record does. After a power cut, an empty file would mean another worktree.
+    if (identity !== worktree.identity) writeFileSync(file, identity, { flush: true })
     documents.put(HOME, id, { path, identity } satisfies Home)
   } catch (error) {
     // On a full disk, work can still begin. The worktree is remembered the next time.
