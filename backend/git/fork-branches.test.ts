@@ -1,10 +1,11 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { createBranch } from './branches.ts'
 import { switchTo } from './check-out.ts'
 import { runGit } from './run-git.ts'
+import { cherryPickCommit, mergeBranch, rebaseBranch } from './run-operation.ts'
 import { TestRepository } from './test-repository.ts'
 import { askAboutForksBy, requireTrustedFiles } from './trust.ts'
 import { addWorktree } from './worktrees/worktrees.ts'
@@ -30,9 +31,9 @@ beforeEach(() => {
   repo.git('remote', 'add', 'origin', 'git@example.com:acme/shop.git')
   asked = []
   isAllowed = true
-  askAboutForksBy(async ({ fork, start }) => {
+  askAboutForksBy(async ({ fork, runsHooks, start }) => {
     // Nothing runs in these folders that would take up files as soon as they are checked out.
-    if (start !== undefined) return null
+    if (start !== undefined && !runsHooks) return null
     asked.push(fork)
     return isAllowed
   })
@@ -141,4 +142,27 @@ test('a pull request is checked out without its hooks, and a commit asks before 
   isAllowed = true
   await commit()
   expect(readRan()).toContain('pre-commit')
+})
+
+test.each<[string, (tip: string) => Promise<unknown>]>([
+  ['merge', () => mergeBranch({ cwd, branch: 'main', name: 'fix', noFf: false })],
+  ['rebase', () => rebaseBranch({ cwd, branch: 'main', onto: 'fix' })],
+  ['cherry-pick', sha => cherryPickCommit({ cwd, branch: 'main', sha })],
+])('a %s of a pull request asks before it runs the hooks that come with it', async (_, run) => {
+  receive(GH)
+  repo.git('config', 'core.hooksPath', 'hooks')
+  for (const name of ['post-merge', 'post-checkout', 'post-commit']) {
+    repo.write(`hooks/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
+    chmodSync(join(cwd, 'hooks', name), 0o755)
+  }
+  const tip = repo.commit('hooks')
+  repo.git('-c', 'core.hooksPath=/dev/null', 'switch', '-q', 'main')
+  repo.commit('mine')
+  rmSync(at('ran'), { force: true })
+  isAllowed = false
+  await expect(run(tip)).rejects.toThrow("you don't trust pull request #12")
+  expect([existsSync(at('ran')), asked]).toEqual([false, ['pull request #12']])
+  isAllowed = true
+  await run(tip)
+  expect(existsSync(at('ran'))).toBe(true)
 })

@@ -24,10 +24,10 @@ export function createForkQuestions(
     return await answered
   })
   gitClient.onQuestion = async question => {
-    const { folder, start } = question as ForkQuestion
+    const { folder, runsHooks, start } = question as ForkQuestion
     const isAtWork = (item: ActivityItem) => item.live && isPathInside(folderOf(item) ?? '', folder)
     // Files that are only checked out run nothing by themselves.
-    if (start !== undefined && !listActivity().some(isAtWork)) return null
+    if (start !== undefined && !runsHooks && !listActivity().some(isAtWork)) return null
     return await askAboutFiles(folder, start)
   }
   return {
