@@ -2,8 +2,10 @@ import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
+import type { Service } from '../service.ts'
 import { createBranch } from './branches.ts'
 import { switchTo } from './check-out.ts'
+import { createForkQuestions } from './fork-questions.ts'
 import { runGit } from './run-git.ts'
 import { cherryPickCommit, mergeBranch, rebaseBranch } from './run-operation.ts'
 import { TestRepository } from './test-repository.ts'
@@ -165,4 +167,16 @@ test.each<[string, (tip: string) => Promise<unknown>]>([
   isAllowed = true
   await run(tip)
   expect(existsSync(at('ran'))).toBe(true)
+})
+
+test('a question that is open when Orvo ends keeps nothing waiting', async () => {
+  receive(GH)
+  let starts: Promise<string | void> | undefined
+  const questions = await new Promise<Service>(asked => {
+    const made = createForkQuestions({ emit: () => asked(made) }, () => [])
+    starts = requireTrustedFiles(cwd).catch((error: Error) => error.message)
+  })
+  await questions.close?.()
+  expect(await starts).toContain('Nothing was started')
+  await expect(requireTrustedFiles(cwd)).rejects.toThrow('Nothing was started')
 })

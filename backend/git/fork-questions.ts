@@ -17,7 +17,9 @@ export function createForkQuestions(
   const open = new Map<string, OpenForkQuestion & { answer: (isTrusted: boolean) => void }>()
   const list = () => [...open.values()].map(({ fork, id }) => ({ fork, id }))
   const tell = () => emit('git:fork-questions', { questions: list() })
+  let isClosing = false
   askAboutForksBy(async ({ fork }) => {
+    if (isClosing) return false
     const id = randomUUID()
     const answered = new Promise<boolean>(answer => open.set(id, { answer, fork, id }))
     tell()
@@ -39,6 +41,11 @@ export function createForkQuestions(
         tell()
         return null
       },
+    },
+    // All that waits for an answer would keep Orvo from ending.
+    close() {
+      isClosing = true
+      for (const { answer } of open.values()) answer(false)
     },
   }
 }
