@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import type { Service } from '../service.ts'
 import { createBranch } from './branches.ts'
@@ -179,4 +179,14 @@ test('a question that is open when Orvo ends keeps nothing waiting', async () =>
   await questions.close?.()
   expect(await starts).toContain('Nothing was started')
   await expect(requireTrustedFiles(cwd)).rejects.toThrow('Nothing was started')
+})
+
+test('the files of a submodule are trusted with those of the pull request that names it', async () => {
+  receive(GH)
+  const library = new TestRepository()
+  onTestFinished(() => library.remove())
+  library.commit('first')
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.cwd, 'library')
+  for (const folder of [join(cwd, 'library'), cwd]) await requireTrustedFiles(folder)
+  expect(asked).toEqual(['pull request #12'])
 })

@@ -73,13 +73,19 @@ export function isTrustedGitDir(gitDir: string): boolean {
   const repository = WITHIN_REPOSITORY.exec(gitDir)?.[1]
   return existsSync(recordOf(gitDir)) || (repository !== undefined && isTrustedGitDir(repository))
 }
+/** Finds the checkout of which another one is a submodule. */
+function findOuter({ link, gitDir }: Checkout): Checkout | null {
+  const outer = findCheckout(dirname(dirname(link)))
+  return outer && isPathInside(gitDir, join(outer.gitDir, 'modules')) ? outer : null
+}
 /** Worktrees and submodules need no trust of their own. But a stranger's `.git` may lead to any repository of the person, too. */
-function isTrustedCheckout({ link, gitDir }: Checkout): boolean {
+function isTrustedCheckout(checkout: Checkout): boolean {
+  const { link, gitDir } = checkout
   if (existsSync(recordOf(gitDir, link))) return true
   const isWorktree = link !== gitDir && followFile(gitDir, 'gitdir') === link
   if (isWorktree) return isTrustedGitDir(gitDir)
-  const outer = findCheckout(dirname(dirname(link)))
-  return outer !== null && isPathInside(gitDir, join(outer.gitDir, 'modules')) && isTrustedCheckout(outer)
+  const outer = findOuter(checkout)
+  return outer !== null && isTrustedCheckout(outer)
 }
 /** Tells if git may run in a folder: Orvo made the repository there, or the person trusts it, or there is none. */
 export function isTrusted(folder: string): boolean {
@@ -133,11 +139,16 @@ export async function findUntrustedFork(folder: string, start?: string): Promise
   if (!checkout) return null
   const { gitDir, link } = checkout
   const folders = { gitDir, commonDir: followFile(gitDir, 'commondir') ?? gitDir }
+  const found = { ...folders, folder, root: dirname(link) }
   const fork = await findFork(folders, start)
-  const record = fork && recordOf(folders.commonDir, fork)
-  return fork && record && !existsSync(record)
-    ? { ...folders, folder, fork, record, root: dirname(link) }
-    : null
+  if (fork) {
+    const record = recordOf(folders.commonDir, fork)
+    return existsSync(record) ? null : { ...found, fork, record }
+  }
+  // The fork's files name the repository and the commit of each submodule.
+  const outer = findOuter(checkout)
+  const around = outer && (await findUntrustedFork(dirname(outer.link)))
+  return around && { ...around, ...found }
 }
 
 /** True if the person trusts the files, false if they refuse, and null if nothing would run them. */
