@@ -257,7 +257,9 @@ export class ForgeAccounts {
       const login = { token: secret, username: account.username }
       return { forge: this.adapter(account, login), account, login }
     }
-    const found = (await this.findCli()).find(known => isSameForge(known.account, use))
+    // The token of a stored account may be lost. Nobody else's is used in its place.
+    const isMeant = (known: ForgeAccount) => isSameForge(known, use) && (!isStored || isCalled(wanted, known))
+    const found = (await this.findCli()).find(known => isMeant(known.account))
     const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
     const login = { token: cli.token }
