@@ -73,7 +73,10 @@ test.each<[string, Record<string, string>, () => unknown, string[]]>([
   [
     'a branch that Orvo has made from it',
     GH,
-    () => createBranch({ cwd, name: 'more', startPoint: null, checkout: true }),
+    async () => {
+      await createBranch({ cwd, name: 'more', startPoint: null, checkout: true })
+      expect(asked).toEqual([])
+    },
     ['pull request #12'],
   ],
   ["the repository's own branch", OWN, () => {}, []],

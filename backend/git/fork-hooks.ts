@@ -59,8 +59,9 @@ export async function withoutForksHooks<Result>(
   const fork =
     created && isCheckout ? source : await findUntrustedFork(cwd, isCheckout ? args.at(-1) : undefined)
   const needsHooks = NEEDS_HOOKS.test(command) && !args.some(arg => MAKES_NO_COMMIT.test(arg))
-  // A development server that runs in the folder would take up the new files at once.
-  if (fork && command === 'switch') await requireTrustedFiles(cwd, created ? created.start : args.at(-1))
+  const start = created ? created.start : args.at(-1)
+  // A development server that runs in the folder would take up the new files at once. A branch without another start brings none.
+  if (fork && command === 'switch' && start) await requireTrustedFiles(cwd, start)
   const asks = fork !== null && needsHooks && (await hasHooks(fork))
   if (asks) await requireTrustedFiles(cwd)
   const taken = fork ? undefined : findTaken(command, args)
