@@ -176,7 +176,7 @@ test('a question that is open when Orvo ends keeps nothing waiting', async () =>
   receive(GH)
   let starts: Promise<string | void> | undefined
   const questions = await new Promise<Service>(asked => {
-    const made = createForkQuestions({ emit: () => asked(made) }, () => [])
+    const made = createForkQuestions({ emit: () => asked(made) }, () => false)
     starts = requireTrustedFiles(cwd).catch((error: Error) => error.message)
   })
   await questions.close?.()

@@ -1,18 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import type { ActivityItem } from '@shared/contract/app.ts'
 import type { OpenForkQuestion } from '@shared/contract/git.ts'
-import { isPathInside } from '@shared/paths.ts'
 import type { Backend, Service } from '../service.ts'
 import { gitClient } from './git-client.ts'
 import { askAboutFiles, askAboutForksBy, type ForkQuestion } from './trust.ts'
 
-/** The folder in which a program or an agent works. */
-const folderOf = ({ binding, cwd }: ActivityItem) => (binding && 'cwd' in binding && binding.cwd) || cwd
-
 /** Shows the questions about files of forks on all pages. Only the desktop window can answer them. */
 export function createForkQuestions(
   { emit }: Pick<Backend, 'emit'>,
-  listActivity: () => ActivityItem[],
+  isAtWorkIn: (folder: string) => boolean,
 ): Service {
   const open = new Map<string, OpenForkQuestion & { answer: (isTrusted: boolean) => void }>()
   const list = () => [...open.values()].map(({ fork, id }) => ({ fork, id }))
@@ -27,9 +22,8 @@ export function createForkQuestions(
   })
   gitClient.onQuestion = async question => {
     const { folder, runsHooks, start } = question as ForkQuestion
-    const isAtWork = (item: ActivityItem) => item.live && isPathInside(folderOf(item) ?? '', folder)
     // Files that are only checked out run nothing by themselves.
-    if (start !== undefined && !runsHooks && !listActivity().some(isAtWork)) return null
+    if (start !== undefined && !runsHooks && !isAtWorkIn(folder)) return null
     return await askAboutFiles(folder, start)
   }
   return {
