@@ -87,6 +87,12 @@ test.each<[string, Record<string, string>, () => unknown, string[]]>([
     [],
   ],
   [
+    'a remote that the person has added with a slash in its name',
+    { ...OWN, remote: 'team/ann' },
+    () => repo.git('remote', 'add', 'team/ann', 'https://example.com/ann/shop'),
+    [],
+  ],
+  [
     'a branch that the person has made from it in a terminal',
     GH,
     () => repo.git('switch', '-q', '-c', 'mine'),

@@ -25,7 +25,8 @@ function findForks(output: string): Forks {
     const [merge, note, remote] = [valueOf('merge'), valueOf(FORK_NOTE), valueOf('remote')]
     const request = /^refs\/(?!heads\/)\D+(\d+)\//.exec(merge)?.[1]
     // A remote with a name was added by the person. Programs that check out a pull request write the fork's address instead.
-    const isKnown = !/[/:\\]/.test(remote) || remotes.some(([, url]) => isSameAddress(url, remote))
+    const isName = !/[/:\\]/.test(remote) || settings.has(`remote.${remote}.url`)
+    const isKnown = isName || remotes.some(([, url]) => isSameAddress(url, remote))
     const from = isKnown ? '' : ` from ${parseRemoteUrl(remote)?.path ?? remote}`
     const told = request ? `pull request #${request}${from}` : from && `the branch ${branch}${from}`
     if (note || told) forks.set(branch, note || told)
