@@ -24,10 +24,7 @@ interface Stop {
   stop: number
 }
 /** The backend's answer to a question of the process. */
-interface Answer {
-  answered: number
-  answer: unknown
-}
+type Answer = { answered: number } & ({ answer: unknown } | FailedReply)
 type Reply<News> =
   | { id: number; result: unknown }
   | ({ id: number } & FailedReply)
@@ -49,15 +46,18 @@ export function serveTasks<News>(
   }
   // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
-  const asked: ((answer: unknown) => void)[] = []
+  const asked: ((answer: Answer) => void)[] = []
   const ask = (question: unknown) =>
-    new Promise<unknown>(answer => write({ asked: asked.push(answer) - 1, question }))
+    new Promise<unknown>((done, fail) => {
+      const take = (given: Answer) => ('error' in given ? fail(fromFailedReply(given)) : done(given.answer))
+      write({ asked: asked.push(take) - 1, question })
+    })
   const tasks = createTasks(news => write({ news }), ask)
   const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
     const request = JSON.parse(line) as Request | Stop | Answer | EnvironmentNews
     if ('environment' in request) return void Object.assign(process.env, request.environment)
-    if ('answered' in request) return asked[request.answered]!(request.answer)
+    if ('answered' in request) return asked[request.answered]!(request)
     if ('stop' in request) return running.get(request.stop)?.abort()
     const { id, name, args } = request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
@@ -142,9 +142,13 @@ export class TaskClient<Offered extends Tasks, News = never> {
       this.argument,
       reply => {
         if ('asked' in reply)
-          void this.onQuestion(reply.question).then(answer =>
-            child.send({ answered: reply.asked, answer } satisfies Answer),
-          )
+          void this.onQuestion(reply.question)
+            .then(
+              answer => ({ answer }),
+              // The task would wait forever, and all others in its repository with it.
+              (error: unknown) => toFailedReply(error),
+            )
+            .then(answer => child.send({ answered: reply.asked, ...answer } satisfies Answer))
         else this.settle(reply)
       },
       () => {
