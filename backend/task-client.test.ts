@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { TaskClient } from './task-client.ts'
+import { serveTasks, TaskClient } from './task-client.ts'
 
 const started = vi.hoisted(() => [] as (() => void)[])
 const talk = vi.hoisted(() => ({ say: (_: unknown) => {}, hear: (_: unknown) => {} }))
@@ -40,4 +40,26 @@ test('a process learns that its question could not be answered', async () => {
   const answer = new Promise(done => (talk.hear = done))
   talk.say({ asked: 3, question: 'Do you trust it?' })
   expect(await answer).toMatchObject({ answered: 3, error: 'The disk is full.' })
+})
+
+test('a process ends with the backend also while a question of it is open', async () => {
+  const heard = new Map<unknown, (data?: Buffer) => void>()
+  vi.spyOn(process.stdin, 'on').mockImplementation((name, take) => {
+    heard.set(name, take)
+    return process.stdin
+  })
+  const write = vi.spyOn(process.stdout, 'write').mockReturnValue(true)
+  const ended = new Promise(done => vi.spyOn(process, 'exit').mockImplementation(done as never))
+  let work: Promise<unknown> | undefined
+  serveTasks(
+    (_, ask) => ({ commit: () => (work = ask('Do you trust it?')) }),
+    async () => {
+      await work?.catch(() => {})
+    },
+  )
+  heard.get('data')!(Buffer.from('{"id":1,"name":"commit"}\n'))
+  expect(write).toHaveBeenCalledWith(expect.stringContaining('Do you trust it?'))
+  heard.get('end')!()
+  expect(await ended).toBe(0)
+  vi.restoreAllMocks()
 })

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { once } from 'node:events'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import {
   type FailedReply,
@@ -6,6 +7,7 @@ import {
   fromFailedReply,
   KnownError,
   toFailedReply,
+  UNANSWERED,
 } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { remoteStop } from './git/remote-stops.ts'
@@ -40,18 +42,24 @@ export function serveTasks<News>(
   finish?: () => Promise<void>,
 ): void {
   const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  // Tasks would wait forever for answers that can't come any more.
+  const ending = new AbortController()
+  const unanswered = once(ending.signal, 'abort').then(() => Promise.reject(new KnownError(UNANSWERED)))
+  unanswered.catch(() => {})
   async function end(): Promise<void> {
+    ending.abort()
     await finish?.()
     process.exit(0)
   }
   // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
   const asked: ((answer: Answer) => void)[] = []
-  const ask = (question: unknown) =>
-    new Promise<unknown>((done, fail) => {
-      const take = (given: Answer) => ('error' in given ? fail(fromFailedReply(given)) : done(given.answer))
-      write({ asked: asked.push(take) - 1, question })
-    })
+  async function ask(question: unknown): Promise<unknown> {
+    const answered = new Promise<Answer>(take => write({ asked: asked.push(take) - 1, question }))
+    const given = await Promise.race([answered, unanswered])
+    if ('error' in given) throw fromFailedReply(given)
+    return given.answer
+  }
   const tasks = createTasks(news => write({ news }), ask)
   const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
@@ -61,10 +69,10 @@ export function serveTasks<News>(
     if ('stop' in request) return running.get(request.stop)?.abort()
     const { id, name, args } = request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
-    const ending = new AbortController()
-    running.set(id, ending)
+    const stopping = new AbortController()
+    running.set(id, stopping)
     remoteStop
-      .run(ending.signal, () => inOneCommand(() => task(args)))
+      .run(stopping.signal, () => inOneCommand(() => task(args)))
       .then(
         result => write({ id, result }),
         (error: Error) => write({ id, ...toFailedReply(error, error.message) }),
