@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import type { Service } from '../service.ts'
-import { createBranch } from './branches.ts'
+import { checkoutCommit, createBranch } from './branches.ts'
 import { switchTo } from './check-out.ts'
 import { createForkQuestions } from './fork-questions.ts'
 import { runGit } from './run-git.ts'
@@ -197,5 +197,16 @@ test('the files of a submodule are trusted with those of the pull request that n
   library.commit('first')
   repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.cwd, 'library')
   for (const folder of [join(cwd, 'library'), cwd]) await requireTrustedFiles(folder)
+  expect(asked).toEqual(['pull request #12'])
+})
+
+test('a commit of a pull request asks also if none of its branches is here', async () => {
+  const tip = receive({})
+  repo.git('switch', '-q', 'main')
+  repo.git('update-ref', 'refs/orvo/pull/12', tip)
+  repo.git('branch', '-q', '-D', 'fix')
+  await checkoutCommit({ cwd, sha: tip })
+  repo.commit('mine')
+  await requireTrustedFiles(cwd)
   expect(asked).toEqual(['pull request #12'])
 })
