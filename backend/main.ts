@@ -107,7 +107,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
     }),
-    createForkQuestions(backend, listActivity),
+    createForkQuestions(backend, folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder)),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,

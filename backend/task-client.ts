@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { once } from 'node:events'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import {
   type FailedReply,
@@ -6,6 +7,7 @@ import {
   fromFailedReply,
   KnownError,
   toFailedReply,
+  UNANSWERED,
 } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { remoteStop } from './git/remote-stops.ts'
@@ -24,10 +26,7 @@ interface Stop {
   stop: number
 }
 /** The backend's answer to a question of the process. */
-interface Answer {
-  answered: number
-  answer: unknown
-}
+type Answer = { answered: number } & ({ answer: unknown } | FailedReply)
 type Reply<News> =
   | { id: number; result: unknown }
   | ({ id: number } & FailedReply)
@@ -43,28 +42,37 @@ export function serveTasks<News>(
   finish?: () => Promise<void>,
 ): void {
   const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  // Tasks would wait forever for answers that can't come any more.
+  const ending = new AbortController()
+  const unanswered = once(ending.signal, 'abort').then(() => Promise.reject(new KnownError(UNANSWERED)))
+  unanswered.catch(() => {})
   async function end(): Promise<void> {
+    ending.abort()
     await finish?.()
     process.exit(0)
   }
   // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
-  const asked: ((answer: unknown) => void)[] = []
-  const ask = (question: unknown) =>
-    new Promise<unknown>(answer => write({ asked: asked.push(answer) - 1, question }))
+  const asked: ((answer: Answer) => void)[] = []
+  async function ask(question: unknown): Promise<unknown> {
+    const answered = new Promise<Answer>(take => write({ asked: asked.push(take) - 1, question }))
+    const given = await Promise.race([answered, unanswered])
+    if ('error' in given) throw fromFailedReply(given)
+    return given.answer
+  }
   const tasks = createTasks(news => write({ news }), ask)
   const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
     const request = JSON.parse(line) as Request | Stop | Answer | EnvironmentNews
     if ('environment' in request) return void Object.assign(process.env, request.environment)
-    if ('answered' in request) return asked[request.answered]!(request.answer)
+    if ('answered' in request) return asked[request.answered]!(request)
     if ('stop' in request) return running.get(request.stop)?.abort()
     const { id, name, args } = request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
-    const ending = new AbortController()
-    running.set(id, ending)
+    const stopping = new AbortController()
+    running.set(id, stopping)
     remoteStop
-      .run(ending.signal, () => inOneCommand(() => task(args)))
+      .run(stopping.signal, () => inOneCommand(() => task(args)))
       .then(
         result => write({ id, result }),
         (error: Error) => write({ id, ...toFailedReply(error, error.message) }),
@@ -142,9 +150,13 @@ export class TaskClient<Offered extends Tasks, News = never> {
       this.argument,
       reply => {
         if ('asked' in reply)
-          void this.onQuestion(reply.question).then(answer =>
-            child.send({ answered: reply.asked, answer } satisfies Answer),
-          )
+          void this.onQuestion(reply.question)
+            .then(
+              answer => ({ answer }),
+              // The task would wait forever, and all others in its repository with it.
+              (error: unknown) => toFailedReply(error),
+            )
+            .then(answer => child.send({ answered: reply.asked, ...answer } satisfies Answer))
         else this.settle(reply)
       },
       () => {

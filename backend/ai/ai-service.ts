@@ -25,6 +25,7 @@ import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import type { FolderMoves } from '@shared/moved-folders.ts'
+import { isPathInside } from '@shared/paths.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { readSettings, storeSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
@@ -81,6 +82,8 @@ export function createAiService(backend: Backend): Service & {
   endWorktree: AgentRuns['endWorktree']
   archiveThreadsIn: WorkThreads['archiveIn']
   findWorkerIn: WorkThreads['findWorkerIn']
+  /** Tells if an agent works in a folder, or a server that it has left there. */
+  isAtWorkIn: (folder: string) => boolean
   titleOfThread: (threadId: string) => string | null
   findThread: (threadId: string) => ThreadRecord | null
   stopThreadsIn: WorkThreads['stopIn']
@@ -618,6 +621,13 @@ export function createAiService(backend: Backend): Service & {
     endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
     archiveThreadsIn: folder => work.archiveIn(folder),
     findWorkerIn: folder => work.findWorkerIn(folder),
+    isAtWorkIn: folder =>
+      threads
+        .listOpen()
+        .some(
+          ({ agent, isWorking, record }) =>
+            (isWorking || agent.isServing) && isPathInside(record.view.cwd, folder),
+        ),
     titleOfThread(threadId) {
       const record = threads.find(threadId)?.record
       return record ? threadTitle(record.view, record.details) : null

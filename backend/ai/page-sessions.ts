@@ -14,7 +14,7 @@ import { rulesForOpenCode } from '../agents/definitions/opencode-rules.ts'
 import { requireInRepository } from '../resolve-inside.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
-import { findUntrustedFork } from '../git/trust.ts'
+import { findUntrustedFork, requireTrustedFiles } from '../git/trust.ts'
 import { Interests } from '../clients.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
@@ -36,6 +36,9 @@ const NO_TOOLS: AgentToolPolicy = {
   agents: {},
 }
 const hasNoTools = ({ cwd, purpose }: AiSessionSpec) => purpose === 'ephemeral' && cwd === homeFolder()
+
+/** A commit message, or a look at the agent's options, needs no files. So nobody has to trust those of a fork for it. */
+const needsFiles = ({ purpose }: AiSessionSpec) => purpose !== 'ephemeral' && purpose !== 'probe'
 
 type Delta = { kind: 'text-delta' | 'reasoning-delta'; text: string }
 
@@ -96,9 +99,7 @@ export class PageSessions {
     const session = this.get(id)
     if (session.agent?.isOpen) return
     const { agentId, projectRootPath, purpose } = session.spec
-    // A commit message, or a look at the agent's options, needs no files. So nobody has to trust those of a fork for it.
-    const needsFiles = purpose !== 'ephemeral' && purpose !== 'probe'
-    const isApart = !needsFiles && (await findUntrustedFork(session.spec.cwd)) !== null
+    const isApart = !needsFiles(session.spec) && (await findUntrustedFork(session.spec.cwd)) !== null
     const cwd = isApart ? homeFolder() : session.spec.cwd
     const isBound = hasNoTools({ ...session.spec, cwd })
     const plain = this.host.launch(agentId)
@@ -169,6 +170,8 @@ export class PageSessions {
     const { agentId, cwd, systemPrompt } = session.spec
     await whenAnswering(cwd)
     requireInRepository(cwd)
+    // Asked also while the agent runs, because a fork's branch may have been checked out there since its start.
+    if (needsFiles(session.spec)) await requireTrustedFiles(cwd)
     if (!session.agent?.isOpen) await this.init(session.id)
     const general = this.host.listGeneralNotes?.(agentId, null) ?? []
     const notes = session.isBriefed ? [] : [...general, ...(systemPrompt ? [systemPrompt] : [])]

@@ -1,10 +1,12 @@
 import { tmpdir } from 'node:os'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
+import { TestRepository } from '../git/test-repository.ts'
+import { askAboutForksBy } from '../git/trust.ts'
 import { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -130,4 +132,24 @@ test('many idle agents end the one that was unused for longest, but none with a 
     agent.closeWhenIdle()
   }
   expect(ended).toEqual([1])
+})
+
+test("an agent can be stopped while the person is asked whether they trust a fork's files", async () => {
+  const repo = new TestRepository()
+  onTestFinished(() => repo.remove())
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'fix')
+  repo.git('config', 'branch.fix.merge', 'refs/pull/12/head')
+  const asked = new Promise<void>(done =>
+    askAboutForksBy(() => {
+      done()
+      return new Promise(() => {})
+    }),
+  )
+  const { agent, view } = makeAgent()
+  view.cwd = repo.cwd
+  const opened = agent.open().catch((error: Error) => error.constructor.name)
+  await asked
+  await agent.close()
+  expect(await opened).toBe('StartStopped')
 })

@@ -105,7 +105,8 @@ export class ThreadAgent {
     const fault = explainFolder(cwd)
     if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
     // Asked also while the agent runs, because a fork's branch may have been checked out there since its start.
-    await requireTrustedFiles(cwd)
+    await Promise.race([requireTrustedFiles(cwd), once(signal, 'abort')])
+    signal.throwIfAborted()
     const tools = this.source.toolsFor?.(this.record.view)
     this.settleLevel(tools)
     const { account } = this

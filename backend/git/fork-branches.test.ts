@@ -1,10 +1,13 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
-import { createBranch } from './branches.ts'
+import type { Service } from '../service.ts'
+import { checkoutCommit, createBranch } from './branches.ts'
 import { switchTo } from './check-out.ts'
+import { createForkQuestions } from './fork-questions.ts'
 import { runGit } from './run-git.ts'
+import { cherryPickCommit, mergeBranch, rebaseBranch } from './run-operation.ts'
 import { TestRepository } from './test-repository.ts'
 import { askAboutForksBy, requireTrustedFiles } from './trust.ts'
 import { addWorktree } from './worktrees/worktrees.ts'
@@ -30,9 +33,9 @@ beforeEach(() => {
   repo.git('remote', 'add', 'origin', 'git@example.com:acme/shop.git')
   asked = []
   isAllowed = true
-  askAboutForksBy(async ({ fork, start }) => {
+  askAboutForksBy(async ({ fork, runsHooks, start }) => {
     // Nothing runs in these folders that would take up files as soon as they are checked out.
-    if (start !== undefined) return null
+    if (start !== undefined && !runsHooks) return null
     asked.push(fork)
     return isAllowed
   })
@@ -70,7 +73,10 @@ test.each<[string, Record<string, string>, () => unknown, string[]]>([
   [
     'a branch that Orvo has made from it',
     GH,
-    () => createBranch({ cwd, name: 'more', startPoint: null, checkout: true }),
+    async () => {
+      await createBranch({ cwd, name: 'more', startPoint: null, checkout: true })
+      expect(asked).toEqual([])
+    },
     ['pull request #12'],
   ],
   ["the repository's own branch", OWN, () => {}, []],
@@ -78,6 +84,12 @@ test.each<[string, Record<string, string>, () => unknown, string[]]>([
     "the repository's own branch, followed by address",
     { ...OWN, remote: 'https://example.com/Acme/shop' },
     () => {},
+    [],
+  ],
+  [
+    'a remote that the person has added with a slash in its name',
+    { ...OWN, remote: 'team/ann' },
+    () => repo.git('remote', 'add', 'team/ann', 'https://example.com/ann/shop'),
     [],
   ],
   [
@@ -141,4 +153,60 @@ test('a pull request is checked out without its hooks, and a commit asks before 
   isAllowed = true
   await commit()
   expect(readRan()).toContain('pre-commit')
+})
+
+test.each<[string, (tip: string) => Promise<unknown>]>([
+  ['merge', () => mergeBranch({ cwd, branch: 'main', name: 'fix', noFf: false })],
+  ['rebase', () => rebaseBranch({ cwd, branch: 'main', onto: 'fix' })],
+  ['cherry-pick', sha => cherryPickCommit({ cwd, branch: 'main', sha })],
+])('a %s of a pull request asks before it runs the hooks that come with it', async (_, run) => {
+  receive(GH)
+  repo.git('config', 'core.hooksPath', 'hooks')
+  for (const name of ['post-merge', 'post-checkout', 'post-commit']) {
+    repo.write(`hooks/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
+    chmodSync(join(cwd, 'hooks', name), 0o755)
+  }
+  const tip = repo.commit('hooks')
+  repo.git('-c', 'core.hooksPath=/dev/null', 'switch', '-q', 'main')
+  repo.commit('mine')
+  rmSync(at('ran'), { force: true })
+  isAllowed = false
+  await expect(run(tip)).rejects.toThrow("you don't trust pull request #12")
+  expect([existsSync(at('ran')), asked]).toEqual([false, ['pull request #12']])
+  isAllowed = true
+  await run(tip)
+  expect(existsSync(at('ran'))).toBe(true)
+})
+
+test('a question that is open when Orvo ends keeps nothing waiting', async () => {
+  receive(GH)
+  let starts: Promise<string | void> | undefined
+  const questions = await new Promise<Service>(asked => {
+    const made = createForkQuestions({ emit: () => asked(made) }, () => false)
+    starts = requireTrustedFiles(cwd).catch((error: Error) => error.message)
+  })
+  await questions.close?.()
+  expect(await starts).toContain('Nothing was started')
+  await expect(requireTrustedFiles(cwd)).rejects.toThrow('Nothing was started')
+})
+
+test('the files of a submodule are trusted with those of the pull request that names it', async () => {
+  receive(GH)
+  const library = new TestRepository()
+  onTestFinished(() => library.remove())
+  library.commit('first')
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.cwd, 'library')
+  for (const folder of [join(cwd, 'library'), cwd]) await requireTrustedFiles(folder)
+  expect(asked).toEqual(['pull request #12'])
+})
+
+test('a commit of a pull request asks also if none of its branches is here', async () => {
+  const tip = receive({})
+  repo.git('switch', '-q', 'main')
+  repo.git('update-ref', 'refs/orvo/pull/12', tip)
+  repo.git('branch', '-q', '-D', 'fix')
+  await checkoutCommit({ cwd, sha: tip })
+  repo.commit('mine')
+  await requireTrustedFiles(cwd)
+  expect(asked).toEqual(['pull request #12'])
 })

@@ -25,7 +25,8 @@ function findForks(output: string): Forks {
     const [merge, note, remote] = [valueOf('merge'), valueOf(FORK_NOTE), valueOf('remote')]
     const request = /^refs\/(?!heads\/)\D+(\d+)\//.exec(merge)?.[1]
     // A remote with a name was added by the person. Programs that check out a pull request write the fork's address instead.
-    const isKnown = !/[/:\\]/.test(remote) || remotes.some(([, url]) => isSameAddress(url, remote))
+    const isName = !/[/:\\]/.test(remote) || settings.has(`remote.${remote}.url`)
+    const isKnown = isName || remotes.some(([, url]) => isSameAddress(url, remote))
     const from = isKnown ? '' : ` from ${parseRemoteUrl(remote)?.path ?? remote}`
     const told = request ? `pull request #${request}${from}` : from && `the branch ${branch}${from}`
     if (note || told) forks.set(branch, note || told)
@@ -91,15 +92,30 @@ async function findForkOfCommit(folders: GitFolders, commit: string, forks: Fork
 }
 
 /**
+ * Finds the pull request from which a commit came if no branch has it. The person can open a pull request's commit and check it out
+ * without its branch.
+ */
+async function findRequestOfCommit(folders: GitFolders, commit: string): Promise<string | null> {
+  const others = ['--not', '--branches', '--remotes', '--tags']
+  const loose = (await askGit(folders, 'rev-list', '--topo-order', commit, ...others).catch(() => '')).trim()
+  if (!loose) return null
+  // The person may have made commits upon it.
+  const first = loose.split('\n').at(-1)!
+  const wanted = ['--count=1', `--contains=${first}`, '--format=%(refname:lstrip=3)', 'refs/orvo/pull']
+  const number = (await askGit(folders, 'for-each-ref', ...wanted)).trim()
+  return number ? `pull request #${number}` : null
+}
+
+/**
  * Tells whose files a checkout has, or would have at `start` (a branch or a commit): words such as "pull request #12 from
  * alice/shop", or null if they are the repository's own. Git's settings tell it, whichever program has made the branch.
  */
 export async function findFork(folders: GitFolders, start = 'HEAD'): Promise<string | null> {
   const forks = await listForks(folders)
-  if (!forks.size) return null
   const branch = start === 'HEAD' ? await readBranch(folders) : start.replace(/^refs\/heads\//, '')
   if (branch && forks.has(branch)) return forks.get(branch)!
-  return start === 'HEAD' && branch ? null : await findForkOfCommit(folders, start, forks)
+  if (start === 'HEAD' && branch) return null
+  return (await findForkOfCommit(folders, start, forks)) ?? (await findRequestOfCommit(folders, start))
 }
 
 /** Writes down that a branch began at a fork's commit. Nothing else would tell it from the repository's own. */

@@ -8,6 +8,11 @@ const READS =
 /** Commands whose hooks people rely on. They don't run without them. */
 const NEEDS_HOOKS = /^(cherry-pick|commit|merge|pull|push|rebase|revert)$/
 const MAKES_NO_COMMIT = /^--(abort|ff-only|quit|skip)$/
+/** Commands that bring another commit's files into a checkout. Their last hooks run after that, and may be among these files. */
+const TAKES_FILES = /^(cherry-pick|merge|pull|rebase)$/
+
+const after = (args: readonly string[], option: RegExp) =>
+  args.slice(args.findIndex(arg => option.test(arg)) + 1 || args.length)
 
 interface NewBranch {
   name: string
@@ -15,24 +20,29 @@ interface NewBranch {
 }
 /** Finds out which branch a git command creates, and where that begins. */
 function findNewBranch(command: string, args: readonly string[]): NewBranch | null {
-  const after = (option: RegExp) => args.slice(args.findIndex(arg => option.test(arg)) + 1 || args.length)
   if (command === 'worktree') {
-    const [name] = after(/^-b$/)
+    const [name] = after(args, /^-b$/)
     return name ? { name, start: args.at(-1) } : null
   }
   const isChange = args.some(arg => /^(--(move|delete|set-upstream-to.*)|-[dDmM])$/.test(arg))
   const [name, start] =
     command === 'switch'
-      ? after(/^--(force-)?create$/)
+      ? after(args, /^--(force-)?create$/)
       : command === 'branch' && !isChange
-        ? after(/^--$/)
+        ? after(args, /^--$/)
         : []
   return name ? { name, start } : null
+}
+/** Finds the commit whose files a git command brings into a checkout. Undefined if it only goes on with an earlier command. */
+function findTaken(command: string, args: readonly string[]): string | undefined {
+  const [commit = args.at(-1)] = after(args, /^--onto$/)
+  return TAKES_FILES.test(command) && !commit?.startsWith('--') ? commit : undefined
 }
 
 /**
  * Runs a git command. Where the files came from a fork that the person doesn't trust yet, they are asked before its hooks would
- * check a commit or a push. All other commands run without hooks there, so that a pull request can be checked out and read.
+ * check a commit or a push. All other commands run without hooks there, so that a pull request can be checked out and read. The
+ * person is also asked before a fork's files are merged into others, if hooks or programs there would run them.
  */
 export async function withoutForksHooks<Result>(
   cwd: string,
@@ -49,10 +59,14 @@ export async function withoutForksHooks<Result>(
   const fork =
     created && isCheckout ? source : await findUntrustedFork(cwd, isCheckout ? args.at(-1) : undefined)
   const needsHooks = NEEDS_HOOKS.test(command) && !args.some(arg => MAKES_NO_COMMIT.test(arg))
-  // A development server that runs in the folder would take up the new files at once.
-  if (fork && command === 'switch') await requireTrustedFiles(cwd, created ? created.start : args.at(-1))
+  const start = created ? created.start : args.at(-1)
+  // A development server that runs in the folder would take up the new files at once. A branch without another start brings none.
+  if (fork && command === 'switch' && start) await requireTrustedFiles(cwd, start)
   const asks = fork !== null && needsHooks && (await hasHooks(fork))
   if (asks) await requireTrustedFiles(cwd)
+  const taken = fork ? undefined : findTaken(command, args)
+  const other = taken === undefined ? null : await findUntrustedFork(cwd, taken)
+  if (other) await requireTrustedFiles(cwd, taken, await hasHooks(other))
   const result = await run(fork && !asks ? ['-c', 'core.hooksPath=/dev/null'] : [])
   if (source) await noteFork(source, created!.name, source.fork)
   return result

@@ -415,7 +415,11 @@ export async function runGitBytes(
 ): Promise<Buffer> {
   if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
   await requireTrust(cwd, options.env?.GIT_DIR)
-  return await withoutForksHooks(cwd, args, settings => startGit(cwd, args, options, settings))
+  const run = withoutForksHooks(cwd, args, settings => startGit(cwd, args, options, settings))
+  return await run.catch((error: KnownError) => {
+    // Callers read git's output in each error, also where the person didn't let git start.
+    throw error instanceof GitError ? error : new GitError(error.message, error.reason)
+  })
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {

@@ -73,13 +73,19 @@ export function isTrustedGitDir(gitDir: string): boolean {
   const repository = WITHIN_REPOSITORY.exec(gitDir)?.[1]
   return existsSync(recordOf(gitDir)) || (repository !== undefined && isTrustedGitDir(repository))
 }
+/** Finds the checkout of which another one is a submodule. */
+function findOuter({ link, gitDir }: Checkout): Checkout | null {
+  const outer = findCheckout(dirname(dirname(link)))
+  return outer && isPathInside(gitDir, join(outer.gitDir, 'modules')) ? outer : null
+}
 /** Worktrees and submodules need no trust of their own. But a stranger's `.git` may lead to any repository of the person, too. */
-function isTrustedCheckout({ link, gitDir }: Checkout): boolean {
+function isTrustedCheckout(checkout: Checkout): boolean {
+  const { link, gitDir } = checkout
   if (existsSync(recordOf(gitDir, link))) return true
   const isWorktree = link !== gitDir && followFile(gitDir, 'gitdir') === link
   if (isWorktree) return isTrustedGitDir(gitDir)
-  const outer = findCheckout(dirname(dirname(link)))
-  return outer !== null && isPathInside(gitDir, join(outer.gitDir, 'modules')) && isTrustedCheckout(outer)
+  const outer = findOuter(checkout)
+  return outer !== null && isTrustedCheckout(outer)
 }
 /** Tells if git may run in a folder: Orvo made the repository there, or the person trusts it, or there is none. */
 export function isTrusted(folder: string): boolean {
@@ -112,8 +118,10 @@ export interface ForkQuestion {
   fork: string
   /** The folder in which something is to start. */
   folder: string
-  /** The branch or commit that is about to be checked out there. Programs that run in the folder would take up its files. */
+  /** The branch or commit whose files are about to come there. Programs that run in the folder would take them up. */
   start?: string | undefined
+  /** True if git's hooks would run these files at once, also where nothing else does. */
+  runsHooks?: boolean
 }
 export interface UntrustedFork extends ForkQuestion, GitFolders {
   /** The checkout's own folder. */
@@ -131,18 +139,24 @@ export async function findUntrustedFork(folder: string, start?: string): Promise
   if (!checkout) return null
   const { gitDir, link } = checkout
   const folders = { gitDir, commonDir: followFile(gitDir, 'commondir') ?? gitDir }
+  const found = { ...folders, folder, root: dirname(link) }
   const fork = await findFork(folders, start)
-  const record = fork && recordOf(folders.commonDir, fork)
-  return fork && record && !existsSync(record)
-    ? { ...folders, folder, fork, record, root: dirname(link) }
-    : null
+  if (fork) {
+    const record = recordOf(folders.commonDir, fork)
+    return existsSync(record) ? null : { ...found, fork, record }
+  }
+  // The fork's files name the repository and the commit of each submodule.
+  const outer = findOuter(checkout)
+  const around = outer && (await findUntrustedFork(dirname(outer.link)))
+  return around && { ...around, ...found }
 }
 
 /** True if the person trusts the files, false if they refuse, and null if nothing would run them. */
 export type TrustInFork = boolean | null
 type AskPerson = (question: ForkQuestion) => Promise<TrustInFork>
 // A process that can't reach the person starts nothing there. What it checks out waits until something else starts.
-let askPerson: AskPerson = ({ start }) => Promise.resolve(start === undefined ? false : null)
+let askPerson: AskPerson = ({ runsHooks, start }) =>
+  Promise.resolve(start === undefined || runsHooks ? false : null)
 /** Sets how this process reaches the person. */
 export function askAboutForksBy(ask: AskPerson): void {
   askPerson = ask
@@ -150,12 +164,13 @@ export function askAboutForksBy(ask: AskPerson): void {
 /** Questions that wait for an answer. What else is to start there waits for the same one. */
 const asked = new Map<string, Promise<TrustInFork>>()
 
-export async function askAboutFiles(folder: string, start?: string): Promise<TrustInFork> {
+export async function askAboutFiles(folder: string, start?: string, runsHooks = false): Promise<TrustInFork> {
   const found = await findUntrustedFork(folder, start)
   if (!found) return null
   const { fork, record } = found
-  const key = `${record} ${start}`
-  const answer = asked.get(key) ?? askPerson({ fork, folder, start }).finally(() => asked.delete(key))
+  const key = `${record} ${start} ${runsHooks}`
+  const answer =
+    asked.get(key) ?? askPerson({ fork, folder, start, runsHooks }).finally(() => asked.delete(key))
   asked.set(key, answer)
   const isTrusted = await answer
   if (isTrusted) noteTrust(record, fork)
@@ -164,11 +179,15 @@ export async function askAboutFiles(folder: string, start?: string): Promise<Tru
 /**
  * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. If they came from
  * a fork, it waits for the person's yes, once for each pull request, and throws if they refuse. `start` is the branch or commit
- * that is about to be checked out there.
+ * whose files are about to come there, and `runsHooks` tells if git's hooks would run them.
  */
-export async function requireTrustedFiles(folder: string, start?: string): Promise<void> {
-  if ((await askAboutFiles(folder, start)) !== false) return
+export async function requireTrustedFiles(
+  folder: string,
+  start?: string,
+  runsHooks?: boolean,
+): Promise<void> {
+  if ((await askAboutFiles(folder, start, runsHooks)) !== false) return
   const fork = (await findUntrustedFork(folder, start))?.fork ?? 'these files'
-  const what = start === undefined ? 'started' : 'checked out'
+  const what = start === undefined ? 'started' : 'changed'
   throw new KnownError(`Nothing was ${what}, because you don't trust ${fork}.`, 'stopped')
 }

@@ -67,7 +67,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     poller.lookNow()
   }
 
-  accounts.beforeSecond = async (origin, login) => {
+  accounts.findUsers = async origin => {
     const projects = listProjects(backend.database.documents)
     const used = await Promise.all(
       projects.map(async ({ id, path }) => {
@@ -79,7 +79,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
         return repo && isSameForge(repo, origin) && isSeen ? id : []
       }),
     )
-    accounts.setProjects(origin, login, used.flat())
+    return used.flat()
   }
 
   /** Reads something at the forge that a folder belongs to. Null if no forge is known there. */

@@ -297,6 +297,12 @@ test('a folder is in use by a shell once a command has run in it', async () => {
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
   await expect.poll(() => service.isUsedIn(folder)).toBe(true)
   expect(service.isUsedIn(join(folder, 'other'))).toBe(false)
+  const deep = join(folder, 'deep')
+  mkdirSync(deep)
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd deep\rcat\r' })
+  await expect.poll(() => service.isAtWorkIn(deep)).toBe(true)
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: '\x04' })
+  await expect.poll(() => service.isAtWorkIn(folder)).toBe(false)
   // After a restart, the folder counts as in use even before the shell has started again.
   await service.close!()
   service = createTerminalsService(backend)

@@ -71,6 +71,8 @@ export function createTerminalsService(
    * while a command is running.
    */
   isUsedIn: (folder: string) => boolean
+  /** Tells if a command runs in a folder. */
+  isAtWorkIn: (folder: string) => boolean
   /** Replaces the paths of moved folders. Running programs continue, and use the new folder when they are started again. */
   followMoves: (moves: FolderMoves) => void
 } {
@@ -554,6 +556,8 @@ export function createTerminalsService(
         return item ? { ...item, ownName: terminalNames[session.key] } : []
       })
     },
+    isAtWorkIn: folder =>
+      [...sessions.values()].some(session => session.isAtWork && isPathInside(session.liveCwd, folder)),
     isUsedIn(folder) {
       load()
       // A shell whose pane was closed doesn't count as open, although it runs for a little longer.

@@ -77,8 +77,9 @@ test('each project uses the account that the person has chosen for it', async ()
   await comment(busy, 'acme/busy')
   expect(lastAuthor('acme/busy')).toBe('bob')
 
-  // Signing in anew changes nothing about that, and the accounts are removed one by one.
-  await connect('ann')
+  // Signing in anew changes nothing about that, also after the account was removed.
+  await backend.invoke('remove_forge_account', { ...GITHUB, login: 'bob' })
+  for (const login of ['ann', 'bob']) await connect(login)
   expect(await accounts()).toEqual({ ann: [shop], bob: [bank] })
   await backend.invoke('remove_forge_account', { ...GITHUB, login: 'ann' })
   expect(await accounts()).toEqual({ bob: undefined })

@@ -65,7 +65,7 @@ interface Connected {
 
 const keyOf = ({ forge, instance }: ForgeOrigin) => `${forge}:${instance}`
 const recordOf = (account: StoredAccount) => account.key ?? keyOf(account)
-const isCalled = (login: string | undefined, account: ForgeAccount) =>
+const isCalled = (login: string | undefined, account: Pick<ForgeAccount, 'login'>) =>
   !!login && account.login.toLowerCase() === login.toLowerCase()
 function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
   if (!isKnownForgeKind(forge)) throw new Error(cannotConnect(forge))
@@ -92,8 +92,8 @@ export class ForgeAccounts {
   private cli: { readAt: number; accounts: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
   /** Called when an account of a forge was added or removed. Answers that were cached for it are dropped then. */
   onChange: (origin: ForgeOrigin) => void = () => {}
-  /** Called before a forge gets a second account, with the login of the first. */
-  beforeSecond: (origin: ForgeRef, login: string) => Promise<void> = async () => {}
+  /** Finds the projects that work with the only account of a forge, before that gets a second one. */
+  findUsers: (origin: ForgeRef) => Promise<string[]> = async () => []
 
   constructor(private readonly backend: Backend) {
     this.secrets = new Secrets(backend.folder)
@@ -257,7 +257,9 @@ export class ForgeAccounts {
       const login = { token: secret, username: account.username }
       return { forge: this.adapter(account, login), account, login }
     }
-    const found = (await this.findCli()).find(known => isSameForge(known.account, use))
+    // The token of a stored account may be lost. Nobody else's is used in its place.
+    const isMeant = (known: ForgeAccount) => isSameForge(known, use) && (!isStored || isCalled(wanted, known))
+    const found = (await this.findCli()).find(known => isMeant(known.account))
     const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
     const login = { token: cli.token }
@@ -337,8 +339,11 @@ export class ForgeAccounts {
     const { login: name, avatarUrl, scopes } = viewer
     const others = this.stored().filter(known => isSameForge(known, origin))
     const before = others.find(known => isCalled(name, known))
-    // The projects that have worked with the only account so far keep it.
-    if (others.length === 1 && !before) await this.beforeSecond(origin, others[0]!.login)
+    // The projects that have worked with the only account so far keep it, except for those of an account that was removed and is
+    // connected again.
+    for (const id of others.length === 1 && !before ? await this.findUsers(origin) : [])
+      if (!isCalled(this.chosenFor(id, origin), viewer))
+        this.documents.put(CHOICE, `${id} ${keyOf(origin)}`, others[0]!.login)
     const { key } = before ?? (others.length ? { key: `${keyOf(origin)} ${name}` } : {})
     const account = { ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) }
     const stored = { ...account, ...(key && { key }) }

@@ -140,7 +140,12 @@ test('checks out the last commit of a pull request that was replaced, or says wh
   expect(await checkOut(amended)).toBe(amended)
   repo.write('file', 'mine')
   await expect(checkOut(last)).rejects.toThrow(`at ${amended.slice(0, 8)}, not at the last commit of #7`)
-  repo.commit('my own')
+  const own = repo.commit('my own')
+  await expect(checkOut(last)).rejects.toThrow("2 commits that the pull request doesn't have")
+  repo.write('file', 'worse')
+  repo.commit('worse')
+  // The person goes back to their own commit.
+  repo.git('reset', '-q', '--hard', own)
   await expect(checkOut(last)).rejects.toThrow("2 commits that the pull request doesn't have")
   expect(repo.git('log', '-1', '--format=%s')).toBe('my own\n')
 })

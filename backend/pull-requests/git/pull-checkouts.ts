@@ -148,13 +148,18 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
 const move = async (path: string, sha: string, ...args: string[]) =>
   beginOperation(await requireRepository(path), args, sha, FILES)
 
-/** Matches the reflog message of a branch that was last set to a commit from elsewhere. */
+/** Matches the reflog message of a branch that was set to a commit from elsewhere. */
 const CAME_FROM_PULL =
   /^(branch: Created from (refs\/remotes\/\S+|[0-9a-f]{40,})|(merge [0-9a-f]{40,}|pull\b.*): Fast-forward|reset: moving to [0-9a-f]{40,})$/i
 /** Tells if a branch still is as it came from the pull request, without any commit of the person's own. */
 async function isAsItCame(root: string, branch: string): Promise<boolean> {
-  const log = ['log', '--walk-reflogs', '--max-count=1', '--format=%gs', `refs/heads/${branch}`, '--']
-  return CAME_FROM_PULL.test((await runGit(root, log)).trim())
+  const log = await runGit(root, ['log', '--walk-reflogs', '--format=%H %gs', `refs/heads/${branch}`, '--'])
+  const entries = log.trim().split('\n')
+  const [last] = entries[0]!.split(' ')
+  // The person may have made this commit here, and have gone back to it by a reset.
+  return entries.every(
+    entry => !entry.startsWith(last!) || CAME_FROM_PULL.test(entry.slice(last!.length + 1)),
+  )
 }
 /**
  * Brings a checkout to the pull request's last commit. Commits that the contributor has replaced since are given up. If that isn't
