@@ -492,6 +492,26 @@ test('later turns can be undone one by one, without a question', async () => {
   }
 })
 
+test.each([
+  ['an edit', 'turn-0', OLD],
+  ['a deletion', 'turn-1', NEW],
+])(
+  'an undo of %s leaves another file that was moved to that place later, and away again',
+  async (_, turn, text) => {
+    write('b', 'moved twice')
+    const move = (from: string, to: string) => () => renameSync(path(from), path(to))
+    const turns = [() => write('a', NEW), () => rmSync(path('a')), move('b', 'a'), move('a', 'moved')]
+    for (const [at, work] of turns.entries()) {
+      files.begin(`turn-${at}`)
+      await files.keepUncommitted()
+      run(work)
+      await files.summarize(`turn-${at}`)
+    }
+    await undo(true, files, turn)
+    expect([read('a'), read('moved')]).toEqual([text, 'moved twice'])
+  },
+)
+
 test('a turn in which the agent only reads has changed nothing', async () => {
   await files.keepUncommitted()
   files.note({ toolId: '1', kind: 'read', paths: [path('a')], diffs: [], ended: true })

@@ -100,10 +100,11 @@ export class TurnFiles extends TurnRecord {
         const places: Places = [file, ...files.filter(({ movedTo }) => movedTo === file.path)]
         let { order, path } = file
         while (!existsSync(path)) {
-          const next = this.kept.listAt(path).find(later => later.movedTo && later.order > order)
-          if (!next) break
+          // If the file was deleted here, a later move from this path was that of another file.
+          const next = this.kept.listAt(path).find(gone => gone.after === NO_FILE && gone.order >= order)
+          if (!next?.movedTo) break
           order = next.order
-          path = next.movedTo!
+          path = next.movedTo
           places.push({ ...file, path, was: NO_FILE, isKept: true })
         }
         return places.filter(({ path }) => existsSync(path)).length > 1
