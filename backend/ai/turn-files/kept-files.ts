@@ -36,13 +36,18 @@ interface Row extends Pick<KeptFile, 'turnId' | 'path' | 'order' | 'after'> {
   hasCopy: 0 | 1
   state: string
 }
-/** Fields that earlier versions have stored. Each but `isYoung`, which means `unclear`, tells that the copy isn't the old content. */
-type OldMarks = { [mark in 'isOlder' | 'mixed' | 'lost' | 'isYoung']?: boolean }
+/**
+ * Fields that earlier versions have stored. `isYoung` means `unclear`, and the others that the copy isn't the old content. With
+ * `isLate`, that is only uncertain until the turn's end.
+ */
+type OldMarks = { [mark in 'isLate' | 'isOlder' | 'mixed' | 'lost' | 'isYoung']?: boolean }
 
 function toKeptFile({ hasCopy, state, ...row }: Row): KeptFile {
   const { after, path } = row
-  const { isOlder, isYoung, lost, mixed, movedTo, ...rest } = JSON.parse(state) as KeptFile & OldMarks
-  const was = lost || mixed || (isOlder && after !== NO_FILE) ? null : (rest.was ?? null)
+  const marks = JSON.parse(state) as KeptFile & OldMarks
+  const { isLate, isOlder, isYoung, lost, mixed, movedTo, ...rest } = marks
+  const isUnknown = lost || mixed || (isOlder && after !== NO_FILE) || (isLate && after === null)
+  const was = isUnknown ? null : (rest.was ?? null)
   const isKept = was === NO_FILE || (was !== null && hasCopy === 1)
   return {
     ...rest,

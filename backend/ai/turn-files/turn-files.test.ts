@@ -529,6 +529,21 @@ test('the changes of a turn that was interrupted when Orvo ended are listed late
   expect(read('a')).toBe(OLD)
 })
 
+test('a turn that an earlier version has interrupted can be undone, also where it had copied a file too late', async () => {
+  await files.keepUncommitted()
+  write('a', NEW)
+  note('1', 'a', true)
+  database.sql
+    .prepare(
+      "UPDATE ai_file SET state = json_set(state, '$.was', ?, '$.isLate', json('true')) WHERE path = ?",
+    )
+    .run(digestOf(Buffer.from(NEW)), path('a'))
+  const later = openThread('thread')
+  expect(await later.summarize('turn')).toMatchObject({ filesChanged: 1 })
+  await undo(true, later)
+  expect(read('a')).toBe(OLD)
+})
+
 test('after a switch of the branch during a turn, the changed files are only counted', async () => {
   for (let at = 0; at < 250; at++) write(`many/${at}`, 'x')
   git('add', 'many')
