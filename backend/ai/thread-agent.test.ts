@@ -1,9 +1,10 @@
 import { tmpdir } from 'node:os'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { TestRepository } from '../git/test-repository.ts'
 import { askAboutForksBy } from '../git/trust.ts'
@@ -152,4 +153,19 @@ test("an agent can be stopped while the person is asked whether they trust a for
   await asked
   await agent.close()
   expect(await opened).toBe('StartStopped')
+})
+
+test('an agent that says that it waits is ended after a while if nothing runs that could wake it', async () => {
+  vi.useFakeTimers()
+  const { agent, view } = makeAgent()
+  const segment = { id: 's', text: 'WAITING', streaming: false }
+  view.turns = [
+    { id: 't', role: 'assistant', streaming: false, items: [{ kind: 'text', segment }] } as AiTurn,
+  ]
+  const close = vi.fn()
+  agent.session = { close } as unknown as AgentSession
+  agent.closeWhenIdle()
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  vi.useRealTimers()
+  expect(close).toHaveBeenCalledOnce()
 })

@@ -229,7 +229,9 @@ export class ThreadAgent {
     this.endIdle()
     idle.add(this)
     this.idleTimer = setTimeout(() => {
-      if (this.isServing) this.closeWhenIdle()
+      // An agent that only says that it waits is ended, too. Perhaps nothing will ever wake it, and then an automation would wait
+      // for it for ever.
+      if (worksInBackground(this.record.view)) this.closeWhenIdle()
       else void this.close()
     }, IDLE_MS).unref()
     const others = [...idle].filter(({ isServing }) => !isServing)

@@ -178,7 +178,8 @@ export class Thread {
         if (spentBudget && !this.goal.isAgreed(spentBudget)) this.goal.pause(BUDGET_SPENT)
         else this.begin(toSteering(text), { recordHistory: false, notes })
       },
-      () => this.work.state === 'waits',
+      // Nobody looks after a goal, so its agent only waits for what is known to run.
+      () => this.work.state === 'waits' && this.work.hasBackgroundWork,
     )
   }
 

@@ -31,7 +31,8 @@ const ALL: Starter[] = ['person', 'thread', 'agent', 'others']
 test.each<[what: string, ThreadState, Starter[], said: string, ((open: Open) => unknown)?]>([
   ['at rest', 'rests', ALL, 'Done.'],
   ['that has left a server running', 'rests', ALL, 'It runs.', o => (o.view.backgroundTasks = server)],
-  ['that waits for its own build', 'waits', ALL, 'It builds.\n\nWAITING'],
+  ['that waits for its own build', 'waits', ALL, 'It builds.\n\n**WAITING**'],
+  ['whose answer is about something that waits', 'rests', ALL, 'State of the pull request: WAITING'],
   ['whose turn runs', 'works', [], 'Done.', o => o.work.run(forever, forever)],
   ['that the person has stopped', 'stopped', ['person'], 'Done.', o => o.work.stop(true)],
   [

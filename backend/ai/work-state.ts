@@ -47,7 +47,12 @@ export const WAITING_NOTE =
   'line "WAITING": you are told when that has ended.'
 export function saysItWaits({ turns }: AiSessionView): boolean {
   const answer = turns.findLast(({ role }) => role === 'assistant')
-  return !!answer && !answer.stopped && /\bWAITING$/.test(turnText(answer).trimEnd())
+  // Some agents set the line in bold, or name the goal in it. A word at the end of a sentence belongs to the answer itself.
+  return (
+    !!answer &&
+    !answer.stopped &&
+    /^\W*(?:GOAL )?WAITING\W*$/.test(turnText(answer).trimEnd().split('\n').at(-1)!)
+  )
 }
 
 interface Around {
@@ -137,8 +142,8 @@ export class WorkState {
   get outcome(): Exclude<AgentRunOutcome, 'timedOut'> {
     const { details, view } = this.record
     const answer = view.turns.findLast(({ role }) => role === 'assistant')
-    // An agent that can't be woken any more leaves its work unfinished.
-    if (details.stopped || answer?.stopped || saysItWaits(view)) return 'stopped'
+    // An agent that can't be woken any more leaves its work unfinished, unless the person is asked how it goes on.
+    if (details.stopped || answer?.stopped || (saysItWaits(view) && !view.nextStep?.blocked)) return 'stopped'
     return view.status === 'error' ? 'failed' : 'done'
   }
 }
