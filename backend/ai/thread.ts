@@ -340,7 +340,9 @@ export class Thread {
     this.work.look()
     if (this.work.state !== 'waits' || this.work.hasBackgroundWork || this.goal.wake()) return
     const { author, source } = this.view.turns.findLast(isPrompt) ?? {}
-    this.begin({ ...toSteering(ENDED_WAIT), author, source }, { recordHistory: false })
+    const prompt = { ...toSteering(ENDED_WAIT), author, source }
+    if (this.spentBudget) this.queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
+    else this.begin(prompt, { recordHistory: false })
   }
   /** Names the background command whose end has made the agent go on. */
   private async noteWaker(turnId: string): Promise<void> {
