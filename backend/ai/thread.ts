@@ -91,7 +91,7 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
-const WOKEN = 'You had stopped the agent, and it wanted to go on by itself. Shall it?'
+const WOKEN = 'The agent was stopped, and wanted to go on by itself. Shall it?'
 const ENDED_WAIT = 'What you waited for in the background has ended. Go on.'
 /** Returns the question to the person if an agent that was stopped may go on. */
 const askToGoOn = (ask: string, blocked = false): AiNextStep => ({
