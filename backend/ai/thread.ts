@@ -498,8 +498,11 @@ export class Thread {
     if (pausesGoal) this.goal.pause()
     if (this.view.goal?.status !== 'active') this.work.stop(isByPerson)
     this.host.stopCalled(this.view.threadId)
-    this.holdQueue()
+    this.queue.hold(STOPPED)
     this.cutTurn('stop')
+    this.record.answer()
+    // Stored at once. After a crash, other agents and monitors could set the thread to work again otherwise.
+    this.record.save()
     void this.restrain()
   }
   setArchived(archived: boolean): void {
@@ -511,9 +514,6 @@ export class Thread {
     })
     this.record.answer()
     this.record.tellSummary()
-  }
-  private holdQueue(): void {
-    if (this.isWorking) this.queue.hold(STOPPED)
   }
   stopSubagent(id: string): void {
     if (!this.agent.session?.cancelSubagent(id)) throw new Error('This sub-agent has ended already.')
@@ -624,8 +624,10 @@ export class Thread {
   async close(): Promise<void> {
     this.isClosing = true
     this.goal.pause()
-    this.holdQueue()
-    if (this.isWorking) this.work.cut = 'stop'
+    if (this.isWorking) {
+      this.queue.hold(STOPPED)
+      this.work.cut = 'stop'
+    }
     void this.agent.close()
     await this.work.whenIdle()
     await this.folder.moving?.catch(() => {})
