@@ -89,7 +89,11 @@ function countShared(one: string, other: string): number {
 /** Tells if a new file is a renamed one, by git's rule: at least half of it is the same. */
 export function isRenamed(before: Buffer, after: Buffer, reports: readonly FileDiff[][]): boolean {
   const [smaller, larger] = [before.length, after.length].toSorted((a, b) => a - b) as [number, number]
-  if (reports.some(diffs => explainsChange(before, after, diffs))) return true
+  // An agent that deletes a file and then writes another one has renamed none.
+  const isEdited = reports.some(
+    diffs => diffs.every(({ newText }) => newText) && explainsChange(before, after, diffs),
+  )
+  if (isEdited) return true
   if (smaller * 2 < larger) return false
   return countShared(before.toString('latin1'), after.toString('latin1')) * 2 >= larger
 }

@@ -492,25 +492,57 @@ test('later turns can be undone one by one, without a question', async () => {
   }
 })
 
-test.each([
-  ['an edit', 'turn-0', OLD],
-  ['a deletion', 'turn-1', NEW],
-])(
-  'an undo of %s leaves another file that was moved to that place later, and away again',
-  async (_, turn, text) => {
-    write('b', 'moved twice')
-    const move = (from: string, to: string) => () => renameSync(path(from), path(to))
-    const turns = [() => write('a', NEW), () => rmSync(path('a')), move('b', 'a'), move('a', 'moved')]
-    for (const [at, work] of turns.entries()) {
-      files.begin(`turn-${at}`)
-      await files.keepUncommitted()
-      run(work)
-      await files.summarize(`turn-${at}`)
-    }
-    await undo(true, files, turn)
-    expect([read('a'), read('moved')]).toEqual([text, 'moved twice'])
-  },
-)
+const move = (from: string, to: string) => () => renameSync(path(from), path(to))
+const remove = (name: string) => () => rmSync(path(name))
+test.each<[what: string, turns: (() => void)[], undone: number[], left: Record<string, string>]>([
+  [
+    'an edit of a file whose place another one has taken and left again',
+    [() => write('a', NEW), remove('a'), move('long', 'a'), move('a', 'moved')],
+    [0],
+    { a: OLD, moved: OLD.repeat(5) },
+  ],
+  [
+    'a deletion, after which another file has taken that place and left it again',
+    [remove('a'), move('long', 'a'), move('a', 'moved')],
+    [0],
+    { a: OLD, moved: OLD.repeat(5) },
+  ],
+  [
+    'a renaming, after that of the file which has taken the place since',
+    [() => append('long', 'more\n'), move('a', 'moved'), move('long', 'a')],
+    [0, 1],
+    { a: OLD, long: OLD.repeat(5) },
+  ],
+  [
+    'a renaming that was taken back before an edit',
+    [move('a', 'moved'), move('moved', 'a'), () => append('a', 'more\n')],
+    [0],
+    { a: OLD },
+  ],
+  [
+    'an edit of a file in whose stead the agent has written another one',
+    [
+      () => edit('1', 'a', NEW),
+      () => {
+        edit('2', 'a', null)
+        edit('3', 'new', 'nothing in common')
+      },
+    ],
+    [0],
+    { a: OLD, new: 'nothing in common' },
+  ],
+])('an undo of %s restores that file and no other', async (_, turns, undone, left) => {
+  const before = readAll()
+  for (const [at, work] of turns.entries()) {
+    files.begin(`turn-${at}`)
+    await files.keepUncommitted()
+    run(work)
+    await files.summarize(`turn-${at}`)
+  }
+  for (const at of undone) await undo(true, files, `turn-${at}`)
+  const { a: _a, long: _long, ...others } = before
+  expect(readAll()).toEqual({ ...others, ...(left.moved ? {} : { long: before.long }), ...left })
+})
 
 test('a turn in which the agent only reads has changed nothing', async () => {
   await files.keepUncommitted()

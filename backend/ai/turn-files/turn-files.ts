@@ -43,8 +43,12 @@ export async function settleUndos({ documents, sql }: Database): Promise<void> {
   }
 }
 
+interface Place extends KeptFile {
+  /** For a place to which a later turn has moved the file: the changes recorded after this one are the file's. */
+  since?: number
+}
 /** A changed file, and its other places before the turn and after later ones, if it was renamed. */
-type Places = [KeptFile, ...KeptFile[]]
+type Places = [Place, ...Place[]]
 const listCalls = (places: Places) => [...new Set(places.flatMap(({ toolIds }) => toolIds))]
 /** Finds the place at which a file was before the turn. */
 const findOld = (places: Places): KeptFile => places.find(({ was }) => was !== NO_FILE) ?? places[0]
@@ -102,10 +106,12 @@ export class TurnFiles extends TurnRecord {
         while (!existsSync(path)) {
           // If the file was deleted here, a later move from this path was that of another file.
           const next = this.kept.listAt(path).find(gone => gone.after === NO_FILE && gone.order >= order)
-          if (!next?.movedTo) break
-          order = next.order
-          path = next.movedTo
-          places.push({ ...file, path, was: NO_FILE, isKept: true })
+          const made = next?.movedTo && this.kept.find(next.turnId, next.movedTo)
+          if (!made) break
+          ;({ order, path } = made)
+          // A later turn may have renamed the file back.
+          if (places.every(known => known.path !== path))
+            places.push({ ...file, path, order, since: order - 1, was: NO_FILE, isKept: true })
         }
         return places.filter(({ path }) => existsSync(path)).length > 1
           ? places.map((place): Places => [place])
@@ -136,7 +142,7 @@ export class TurnFiles extends TurnRecord {
       this.listChanges(turnId).filter(places => places.some(file => !this.isRestored(file)))
     const changed = listChanged()
     if (!changed.length) throw new Error('There is nothing to undo: all listed files are as before the turn.')
-    const files: KeptFile[] = []
+    const files: Place[] = []
     const unclear: UnclearFile[] = []
     for (const places of this.listChanges(turnId)) {
       await breathe()
@@ -186,7 +192,7 @@ export class TurnFiles extends TurnRecord {
     const undone = this.findUndone(file)
     return undone ? undone.was === file.was : file.was !== null && isAsBefore(file.path, file.was)
   }
-  private async replace(turnId: string, files: readonly KeptFile[]): Promise<void> {
+  private async replace(turnId: string, files: readonly Place[]): Promise<void> {
     const id = undoneId(turnId)
     const undone = files.filter(file => this.findUndone(file))
     const present = files.filter(file => !undone.includes(file))
@@ -195,11 +201,11 @@ export class TurnFiles extends TurnRecord {
       // Removes copies that an undo has left when Orvo ended before the turn counted as undone.
       this.kept.remove(id)
       const next = this.kept.nextOrder
-      for (const { order, path, was } of present) {
+      for (const { order, path, since = order, was } of present) {
         const state = {
           after: was,
           staged: staged.get(path)?.now,
-          includes: [order, next] as [number, number],
+          includes: [since, next] as [number, number],
         }
         this.kept.add(id, path, readFileState(path)!, state)
       }
@@ -215,10 +221,10 @@ export class TurnFiles extends TurnRecord {
     }
     this.database().transaction(() => {
       for (const file of undone) {
-        const { order, was } = file
+        const { order, since = order, was } = file
         const earlier = this.findUndone(file)!
         // The earlier turn's redo then brings back only what was there before this turn.
-        const includes: [number, number] = [order, earlier.includes![1]]
+        const includes: [number, number] = [since, earlier.includes![1]]
         this.kept.copy(earlier, { ...earlier, turnId: id, after: was, includes })
         this.kept.copy(file, { ...earlier, was, mode: file.mode, staged: undefined })
       }
