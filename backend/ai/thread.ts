@@ -205,7 +205,8 @@ export class Thread {
   }
   /** True while the thread works, or will continue without a new prompt. Such a thread stays in memory. */
   get isInUse(): boolean {
-    return this.isWorking || this.agent.isInUse || this.view.goal?.status === 'active'
+    const { state } = this.work
+    return state === 'works' || state === 'waits' || this.agent.isInUse || this.view.goal?.status === 'active'
   }
 
   /**

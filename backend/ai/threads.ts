@@ -551,6 +551,8 @@ export class Threads {
   }
   async delete(id: string): Promise<void> {
     const thread = this.find(id)
+    // An automation may await the thread's work, and the agents that it has called may go on.
+    thread?.work.stop(true)
     await thread?.close()
     thread?.record.drop()
     this.open.delete(id)
