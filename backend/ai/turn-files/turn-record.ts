@@ -14,7 +14,15 @@ import {
   wasIgnored,
 } from './committed-files.ts'
 import { explainsChange, findOldText, hasSameLines, isRenamed } from './explains-change.ts'
-import { digestOf, isAsBefore, MAX_KEPT, NO_FILE, readFileState, toFileState } from './file-state.ts'
+import {
+  digestOf,
+  isAsBefore,
+  MAX_KEPT,
+  NO_FILE,
+  NOT_KEPT,
+  readFileState,
+  toFileState,
+} from './file-state.ts'
 import { type KeptFile, KeptFiles } from './kept-files.ts'
 import { listStaged } from './staged-files.ts'
 
@@ -87,8 +95,8 @@ export class TurnRecord {
       const unknown: string[] = []
       for (const path of files) {
         await breathe()
-        const found = readFileState(path, Math.min(MAX_KEPT, room))
-        if (!found) continue
+        // A file that can't be read now may be readable later, and its committed text would then pass for the old one.
+        const found = readFileState(path, Math.min(MAX_KEPT, room)) ?? NOT_KEPT
         // An agent may begin a turn by itself, and name the file before this copy is made.
         const isNamed = this.kept.find(turnId, path) !== undefined
         if (!isNamed) this.kept.add(turnId, path, found, { staged: staged.get(path)?.now })
