@@ -79,6 +79,19 @@ test('a question about an undo names the branch of the turn if another one is ch
   })
 })
 
+test('a double click on "Undo" undoes once, and that can be redone', async () => {
+  const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
+  const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
+  const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
+  write('a', 'old')
+  edit('1', 'a', 'new')
+  view.turns = [{ ...view.turns[0]!, fileChanges: (await files.summarize('turn'))! }]
+  await Promise.all([thread.revert('turn'), thread.revert('turn')])
+  expect(read('a')).toBe('old')
+  await thread.redo('turn')
+  expect(read('a')).toBe('new')
+})
+
 test('an undo restores access rights and removes created folders', async () => {
   write('script', 'old')
   chmodSync(path('script'), 0o750)

@@ -42,6 +42,8 @@ export class ThreadFiles {
   private readonly waiting = new WaitingEdits(() => this.record.view.cwd)
   /** The list of changed files that is being made for the last turn. */
   private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
+  /** Resolves when the last undo or redo has ended. */
+  private undoing: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly record: ThreadRecord,
@@ -112,11 +114,20 @@ export class ThreadFiles {
     const changes = this.find(turnId)?.fileChanges
     return changes ? this.files.readTexts(ownTurnId(changes), path) : null
   }
+  /** Runs one undo or redo after the other. After a double click, the second would delete what the first has kept for a redo. */
+  private afterOthers<T>(work: () => Promise<T>): Promise<T> {
+    const done = this.undoing.then(work)
+    this.undoing = done.catch(() => {})
+    return done
+  }
   /**
    * Undoes a turn's file changes. If some files are unclear, nothing is undone, and the person is asked about the returned files
    * first.
    */
-  async revert(turnId: string, choices?: readonly UndoChoice[]): Promise<UndoneFiles> {
+  revert(turnId: string, choices?: readonly UndoChoice[]): Promise<UndoneFiles> {
+    return this.afterOthers(() => this.undo(turnId, choices))
+  }
+  private async undo(turnId: string, choices?: readonly UndoChoice[]): Promise<UndoneFiles> {
     if (this.summarizing?.turnId === turnId && !this.find(turnId)?.fileChanges)
       this.show(turnId, await this.summarizing.changes)
     const changes = this.find(turnId)?.fileChanges
@@ -133,10 +144,12 @@ export class ThreadFiles {
     }
     return undone
   }
-  async redo(turnId: string): Promise<void> {
-    const changes = this.find(turnId)?.fileChanges
-    if (!changes?.reverted) return
-    await this.files.redo(ownTurnId(changes))
-    this.show(turnId, { ...changes, reverted: false })
+  redo(turnId: string): Promise<void> {
+    return this.afterOthers(async () => {
+      const changes = this.find(turnId)?.fileChanges
+      if (!changes?.reverted) return
+      await this.files.redo(ownTurnId(changes))
+      this.show(turnId, { ...changes, reverted: false })
+    })
   }
 }

@@ -19,7 +19,9 @@ interface Turn {
 
 function tellUndone({ state, key, turnId, showUndoToast }: Turn, { left, restored }: UndoneFiles): void {
   const session = state.aiSessions[key]
-  if (!session) return
+  const isUndone = session?.turns.find(({ id }) => id === turnId)?.fileChanges?.reverted
+  // The second press of a double click has nothing left to undo.
+  if (!session || (isUndone && !restored)) return
   const { cwd, threadId } = session
   const names = left.map(path => fileChangeDisplayPath(path, cwd)).join(', ')
   const rest = names && `Left as ${left.length > 1 ? 'they are' : 'it is'}: ${names}`
