@@ -26,7 +26,8 @@ export async function direnvVariables(folder: string, signal?: AbortSignal): Pro
     // Direnv fails where a file isn't allowed, and after errors in it. In a terminal, what it prints holds then, too.
     const child = execFile(program, ['export', 'json'], options, (error, printed, told) => {
       if (error) console.warn(`[direnv] ${folder}:`, told.trim())
-      const variables = JSON.parse(printed || '{}') as Record<string, string | null>
+      // An aborted direnv may have printed only a part.
+      const variables = JSON.parse((!signal?.aborted && printed) || '{}') as Record<string, string | null>
       done(Object.fromEntries(Object.entries(variables).map(([name, value]) => [name, value ?? undefined])))
     })
     child.stdin?.end()
