@@ -394,7 +394,7 @@ export class Thread {
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
     if (this.agent.session?.hasGoneOn) this.goOn()
-    // What the agent waits for may have ended before its turn did.
+    // The background command for which the agent waits may have ended before the turn did.
     const last = this.view.turns.findLast(isPrompt)?.submittedAtMs ?? 0
     if (this.view.backgroundTasks.some(({ endedAtMs }) => (endedAtMs ?? 0) > last)) this.wake()
     if (!this.isWorking) await this.settings.applyWhenIdle()

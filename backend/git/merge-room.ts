@@ -69,7 +69,7 @@ export interface MergedTree {
   tree: string
   /** True for a fast-forward. Staged changes may stay during it, because it creates no commit. */
   isAhead: boolean
-  /** Where the tree is, if it was written only to look at it. */
+  /** Folder with the objects of the tree, if that was written only for a preview. */
   objects?: OwnObjects
 }
 /**

@@ -102,7 +102,7 @@ interface Brought {
   isRebase?: boolean
   /** Whether other new files are safe, for example because they are stashed before. */
   onlyIgnored?: boolean
-  /** Where `to` is, if it was written only to look at it. */
+  /** Folder with the objects of `to`, if that was written only for a preview. */
   objects?: OwnObjects | undefined
 }
 /**

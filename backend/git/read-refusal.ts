@@ -6,7 +6,7 @@ const [MIN_LINES, MAX_LINES] = [7, 12]
 /** Longest transcript, in characters. A hook may print megabytes, and its end matters most. */
 const MAX_TRANSCRIPT = 200_000
 
-/** What git adds to the hook's own words when a merge isn't committed. It advises what Orvo does by itself. */
+/** Git's advice below the hook's output when a merge isn't committed. Left out, because Orvo does that by itself. */
 const GIT_ADDS = /^Not committing merge; use 'git commit' to complete the merge\.$/
 
 /**

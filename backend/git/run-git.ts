@@ -25,7 +25,7 @@ export class GitError extends KnownError {
     reason?: FailureReason,
     /** Git's complete output, for callers that need more than the message. */
     readonly output = '',
-    /** What a hook printed, if the message is only the end of it. The person can read the whole. */
+    /** Whole output of a hook, for the person to read, if the message is only its end. */
     transcript?: string,
   ) {
     super(message, reason, { transcript })

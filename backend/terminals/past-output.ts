@@ -49,7 +49,7 @@ export class PastOutput {
   /** Output that the terminal hasn't read yet. It is about to read the first piece. */
   private waiting: { bytes: Buffer; size: TerminalSize }[] = []
   private whenIdle: (() => void)[] = []
-  /** Where the latest run of a script begins. */
+  /** First line of the script's latest run. */
   private nextRun: IMarker | undefined
   private text: Buffer | null = null
 

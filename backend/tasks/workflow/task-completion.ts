@@ -81,7 +81,7 @@ interface LocalWork {
 
 export class TaskCompletion {
   forge: TaskForge | undefined
-  /** What hooks said in the last try, by task. It may be long, so it isn't stored with the task. */
+  /** Output of git's hooks in the last try, by task. It may be long, so it isn't stored with the task. */
   private readonly refusals = new Map<string, Failure>()
   private readonly deliveries = new Map<string, { stop: () => void; ended: Promise<void> }>()
 

@@ -170,7 +170,7 @@ export function useGitCommitActions(): GitCommitActions {
       worktreePath
         ? store.refreshGitLinkedWorktree(id, worktreePath)
         : store.refreshGitWorktree(id, { silent: true })
-    // What a pane shows isn't read anew: that might hold what was staged since the person looked.
+    // Staged files aren't read again here: the person hasn't seen what was staged since the pane was drawn.
     const changes = known && areChangesShown(cwd) ? known : await read()
     if (!changes) return {}
     return isStaging ? listSeen(changes.staged, changes.unstaged) : listSeenStaged(changes.staged)
