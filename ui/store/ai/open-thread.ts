@@ -54,9 +54,7 @@ export function createThreadOpener(
 
   return {
     async openAiThreadFromHistory({ id, provider, cwd, label, projectRootPath }) {
-      // Must be read before the first `await`: it is only set while the click is being handled.
       const activation = getCurrentPaneActivation() ?? undefined
-      const env = await findEnv(cwd, projectRootPath)
       // Prefers a pane of the active tab, even if the thread is only one of that pane's background threads.
       const before = state.tabs.filter(tab => tab.id === state.activeTabId)
       // If no pane of the active tab shows the thread, panes in the most recently used tabs come first.
@@ -80,8 +78,10 @@ export function createThreadOpener(
       })
       if (!opened) return null
       const { tabId, paneId } = opened
-      // Panes that are opened beside the thread later should use its worktree, too.
-      if (env && opened.created && store.getActiveEnvId(tabId, env.projectId) !== env.envId)
+      // Panes that are opened beside the thread later should use its worktree, too. Git is asked only now: until the thread is shown,
+      // what the person types would go to the former one.
+      const env = opened.created ? await findEnv(cwd, projectRootPath) : null
+      if (env && store.getActiveEnvId(tabId, env.projectId) !== env.envId)
         store.setActiveEnv(tabId, env.projectId, env.envId)
       return { tabId, paneId }
     },

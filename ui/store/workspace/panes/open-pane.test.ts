@@ -253,6 +253,17 @@ test('choosing an environment keeps the focus on the agent that is in use, not o
   expect(store.activePaneId.value).toBe(paneId)
 })
 
+test('a chosen thread is shown at once, also while git is still asked for its worktree', async () => {
+  const { paneId } = (await store.newAiPaneInActiveTab())!
+  const entry = { id: 'other', provider: 'claude', cwd: '/gone', label: 'Other', projectRootPath: '/p' }
+  const answer = backend.hold('list_git_worktrees')
+  const opened = store.openAiThreadFromHistory(entry as never)
+  // Letters typed until then would go to the former thread.
+  await expect.poll(() => store.getPaneBinding(paneId)).toMatchObject({ threadId: 'other' })
+  answer()
+  await opened
+})
+
 test('a tab is reused only for the same content, or as the settings allow', async () => {
   const via = async (opened: Promise<{ via: string } | null>) => (await opened)?.via
   const { settings } = store.state
