@@ -182,6 +182,9 @@ export function usePullRequestCreateForm() {
     { immediate: true },
   )
 
+  // The commits may already be loading again when the first load ends, for example because a file has changed meanwhile.
+  watch(previewLoading, isLoading => isLoading || suggestTitle())
+
   /** Loads the commits again, because some may be added while the dialog is open. */
   async function follow(): Promise<void> {
     if (modal.value.submitting || !fields.head) return
