@@ -102,6 +102,29 @@ interface LeftOut {
   /** Whether other files weren't left out. */
   isPart: boolean
 }
+/**
+ * Stages files as they are on the disk. `git add` isn't used, because it compares each given path with each file of the repository:
+ * ten seconds for 8,000 changes among 100,000 files. It also refuses all of them when a folder of theirs has become a link.
+ */
+async function stageFiles(root: string, changes: readonly StatusEntry[]): Promise<void> {
+  const update = async (options: readonly string[], paths: readonly string[]) => {
+    if (paths.length)
+      await runGit(root, ['update-index', ...options, '-z', '--stdin'], { input: paths.join('\0') })
+  }
+  const left = changes.filter(({ unstagedKind }) => unstagedKind !== 'deleted')
+  const gone = changes.flatMap(({ path, previousPath, unstagedKind }) => {
+    if (unstagedKind === 'renamed') return previousPath!
+    return unstagedKind === 'deleted' ? path : []
+  })
+  // A file that can't be read stops git, so these come first: then nothing is staged.
+  const options = ['--add', '--remove', '--replace']
+  await update(
+    options,
+    // The path of a nested repository ends with a slash in git's status.
+    left.map(({ path }) => path.replace(/\/$/, '')),
+  )
+  await update(['--force-remove'], gone)
+}
 async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<LeftOut> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
@@ -113,9 +136,9 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
     if (isRepository && unstagedKind === 'modified' && (await isLeftBehind(root, path))) behind.push(path)
   const meant = changes.filter(({ path }) => !behind.includes(path))
   const changed = await findChangedSince(root, meant, which.shown)
-  const paths = meant.flatMap(({ path }) => (changed.includes(path) ? [] : path))
-  if (paths.length) await runGit(root, ['add', '--all', ...LISTED], listPaths(paths))
-  return { behind, changed, isPart: paths.length > 0 }
+  const same = meant.filter(({ path }) => !changed.includes(path))
+  await stageFiles(root, same)
+  return { behind, changed, isPart: same.length > 0 }
 }
 export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)

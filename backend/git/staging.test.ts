@@ -50,6 +50,19 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
 })
 
+test('stages files that have changed places with folders and links', async () => {
+  for (const path of ['linked/file', 'folder/file', 'file', 'moved']) repo.write(path, `${path}\n`)
+  repo.commit('first')
+  for (const path of ['linked', 'folder', 'file', 'moved']) rmSync(join(cwd, path), { recursive: true })
+  symlinkSync('elsewhere', join(cwd, 'linked'))
+  repo.write('folder', 'a file now\n')
+  repo.write('file/inside', 'a folder now\n')
+  repo.write('new', 'moved\n')
+  repo.git('add', '--intent-to-add', 'new')
+  expect((await gitChanges.stageAll({ cwd })).unstaged).toEqual([])
+  expect(repo.git('ls-files').split('\n')).toEqual(['file/inside', 'folder', 'linked', 'new', ''])
+})
+
 test('a change that is stopped while it waits for its turn never begins, and the next one still waits', async () => {
   const done: string[] = []
   let begin = () => {}
