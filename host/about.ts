@@ -31,6 +31,7 @@ export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
       opened = runtime.openWindow({
         name: 'about',
         path: '/about',
+        minimum: ABOUT_SIZE,
         isFixed: true,
         size: {
           ...ABOUT_SIZE,

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { Runtime } from './runtime/index.ts'
-import { createWindow, fitToScreen } from './window-placement.ts'
+import { fitToScreen, type Runtime } from './runtime/index.ts'
+import { createWindow } from './window-placement.ts'
 
 const screen = { x: 0, y: 30, width: 1366, height: 738 }
 test.each([

@@ -1,9 +1,9 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlacementReport } from './page-placement.ts'
-import { type AppWindow, type Bounds, FIRST_BOUNDS, type Runtime } from './runtime/index.ts'
+import { type AppWindow, type Bounds, FIRST_BOUNDS, fitToScreen, type Runtime } from './runtime/index.ts'
 
-const MINIMUM = { minWidth: 1100, minHeight: 700 }
+const MINIMUM = { width: 1100, height: 700 }
 /** Delay before saving, as moving a window causes many changes. */
 const REST_MS = 500
 const FIRST: Placement = { ...FIRST_BOUNDS, maximized: false }
@@ -29,18 +29,6 @@ function writePlacement(profile: string, placement: Placement): void {
   renameSync(`${file}.new`, file)
 }
 
-/** Moves and shrinks a window to fit on the screen. */
-export function fitToScreen(window: Bounds, screen: Bounds): Bounds {
-  const width = Math.min(window.width, screen.width)
-  const height = Math.min(window.height, screen.height)
-  return {
-    x: Math.max(screen.x, Math.min(window.x, screen.x + screen.width - width)),
-    y: Math.max(screen.y, Math.min(window.y, screen.y + screen.height - height)),
-    width,
-    height,
-  }
-}
-
 /** Opens the main window at its last position, and saves changes of it. */
 export async function createWindow(runtime: Runtime, profile: string): Promise<AppWindow> {
   let markOpened!: () => void
@@ -49,7 +37,6 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
   const stored = readPlacement(profile)
   let placement = stored ?? FIRST
   let isNormal = !placement.maximized
-  let isFitted = false
 
   let written = JSON.stringify(stored)
   let rest: NodeJS.Timeout | undefined
@@ -75,15 +62,14 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
   runtime.handle('placement:report', async (from, { window: bounds, screen }: PlacementReport) => {
     if (from !== window || !isNormal) return
     remember({ ...bounds, maximized: false })
-    if (isFitted) return
-    isFitted = true
+    if (!screen) return
     const fitting = fitToScreen(bounds, screen)
     if (JSON.stringify(fitting) !== JSON.stringify(bounds)) await window.setBounds(fitting)
   })
 
   const { maximized, ...size } = placement
   // At first, the browser and the window manager find the place: only they know the size of the window's frame.
-  const main = await runtime.openWindow({ name: 'main', path: '/', size: stored && size, ...MINIMUM })
+  const main = await runtime.openWindow({ name: 'main', path: '/', size: stored && size, minimum: MINIMUM })
   window = main
   if (maximized) await main.setState('maximized')
   markOpened()

@@ -87,7 +87,10 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     return null
   }
 
-  addEventListener('resize', () => report('runtime:resize'))
+  addEventListener('resize', () => {
+    const { availLeft = 0, availTop = 0, availWidth, availHeight } = screen as Screen & Record<string, number>
+    report('runtime:resize', { x: availLeft, y: availTop, width: availWidth, height: availHeight })
+  })
 
   // Messages sent during `pagehide` are lost on a reload, so the page's listeners for saving run earlier.
   addEventListener('beforeunload', () => dispatchEvent(new Event('pagehide')))

@@ -181,14 +181,13 @@ async function start(
   return {
     features,
     browserVersion: product,
-    async openWindow({ name, path, size, minWidth = 0, minHeight = 0, isFixed = false }) {
+    async openWindow({ name, path, size, minimum = { width: 0, height: 0 }, isFixed = false }) {
       const next = opening.then(() => openWindow(name, path))
       opening = next.catch(() => {})
       const window = await next
       windows.closeOthers()
-      window.setMinimum(minWidth, minHeight)
+      window.setMinimum(minimum, isFixed)
       if (size && !headless) await window.setBounds(size)
-      if (size && isFixed) window.keepSize(size)
       return window
     },
     handle: (channel, answer) => void answers.set(channel, answer),

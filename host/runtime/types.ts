@@ -48,8 +48,9 @@ export interface Runtime {
     path: string
     /** Null leaves the window where it opens. */
     size: Bounds | null
-    minWidth?: number
-    minHeight?: number
+    /** On a smaller screen, the window can be as small as the screen. */
+    minimum?: { width: number; height: number }
+    /** The window always has the minimum size. */
     isFixed?: boolean
   }): Promise<AppWindow>
   /** Registers the handler of a channel for all windows; a thrown error rejects the page's request. */

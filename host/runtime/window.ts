@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { toFailedReply } from '@shared/errors.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { isDesktopFullscreen, setDesktopFullscreen } from './desktop/desktop-fullscreen.ts'
+import { fitToScreen } from './fit-to-screen.ts'
 import { PageHealth } from './page-health.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'
@@ -42,7 +43,9 @@ export class BrowserWindow implements AppWindow {
   private fillsScreen = false
   /** Whether the window itself was in full screen before an embedded page filled the screen. */
   private filledBefore = false
-  private readonly minimum: { width: number; height: number } = { width: 0, height: 0 }
+  private minimum = { width: 0, height: 0 }
+  /** The person can't change the window's size, which is the minimum. */
+  private isFixed = false
 
   constructor(
     readonly name: string,
@@ -116,7 +119,7 @@ export class BrowserWindow implements AppWindow {
   private takeMessage(channel: string, args: unknown[]): void {
     if (channel === 'runtime:resize') {
       this.events.emit('resize')
-      this.keepMinimum().catch(() => {})
+      this.keepMinimum(args[0] as Bounds).catch(() => {})
     } else if (channel === 'runtime:openUrl') this.events.emit('openUrl', args[0])
     else
       void (async () => this.answers.get(channel)?.(this, ...(args as never[])))().catch(error =>
@@ -204,24 +207,22 @@ export class BrowserWindow implements AppWindow {
       bounds: { left: x, top: y, width, height },
     })
   }
-  /** The browser doesn't support windows of fixed size, so changes are reverted. */
-  keepSize({ width, height }: { width: number; height: number }): void {
-    const takeBack = async () => {
-      if ((await this.state()) === 'minimized') return
-      await this.setState('normal')
-      await this.setBounds({ width, height })
+  setMinimum(minimum: { width: number; height: number }, isFixed: boolean): void {
+    Object.assign(this, { minimum, isFixed })
+  }
+  /** The browser doesn't support limits of a window's size, so the size is changed afterwards. */
+  private async keepMinimum(screen: Bounds): Promise<void> {
+    const state = await this.state()
+    if (state === 'minimized' || (state !== 'normal' && !this.isFixed)) return
+    await this.setState('normal')
+    const bounds = await this.bounds()
+    const limit = (side: 'width' | 'height') => {
+      const least = Math.min(this.minimum[side], screen[side])
+      return this.isFixed ? least : Math.max(least, bounds[side])
     }
-    this.events.on('resize', () => void takeBack().catch(() => {}))
-  }
-  setMinimum(width: number, height: number): void {
-    Object.assign(this.minimum, { width, height })
-  }
-  private async keepMinimum(): Promise<void> {
-    const { bounds } = await this.placement()
-    if (bounds.windowState !== 'normal') return
-    const width = Math.max(bounds.width ?? 0, this.minimum.width)
-    const height = Math.max(bounds.height ?? 0, this.minimum.height)
-    if (width !== bounds.width || height !== bounds.height) await this.setBounds({ width, height })
+    const [width, height] = [limit('width'), limit('height')]
+    if (width !== bounds.width || height !== bounds.height)
+      await this.setBounds(fitToScreen({ ...bounds, width, height }, screen))
   }
 
   setZoom(factor: number): Promise<void> {
