@@ -22,6 +22,35 @@ test('a prompt with a file is sent, the agent asks before it writes, and its edi
   expect(errors).toEqual([])
 })
 
+test('in a low and narrow pane, the command that the agent wants to run is read by keyboard above the answers', async () => {
+  await prompt().click()
+  const folders = ['api', 'cart', 'mail', 'search', 'pictures', 'payments'].map(name => `./services/${name}`)
+  await page.keyboard.insertText(`command rm -rf ${folders.join(' ')} /srv/www`)
+  await page.keyboard.press('Enter')
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await allow.waitFor()
+  await page.setViewportSize({ width: 550, height: 350 })
+  /** Which words of the command, and whether the button below them, are really in sight. */
+  const inSight = () =>
+    allow.evaluate(button => {
+      const isHit = ({ left, top, height }: DOMRect, element: Element) =>
+        element.contains(document.elementFromPoint(left + 3, top + height / 2))
+      const code = button.closest('section')!.querySelector('pre')!
+      const text = [...code.childNodes].findLast(node => node instanceof Text) as Text
+      const words = [...text.data.matchAll(/\S+/g)].filter(({ index, 0: word }) => {
+        const range = document.createRange()
+        range.setStart(text, index)
+        range.setEnd(text, index + word.length)
+        return isHit(range.getClientRects()[0]!, code)
+      })
+      return { words: words.map(([word]) => word), button: isHit(button.getBoundingClientRect(), button) }
+    })
+  await expect.poll(inSight).toMatchObject({ words: expect.arrayContaining(['rm', '-rf']), button: true })
+  await page.keyboard.press('Escape')
+  for (let presses = 0; presses < 8; presses++) await page.keyboard.press('ArrowDown', { delay: 80 })
+  await expect.poll(async () => (await inSight()).words).toContain('/srv/www')
+})
+
 test('screen readers read the suggestion that Enter picks', async () => {
   const devtools = await page.context().newCDPSession(page)
   /** Reads the focused field and the highlighted suggestion from the tree that the browser offers to screen readers. */

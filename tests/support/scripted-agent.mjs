@@ -252,11 +252,12 @@ const scenes = {
       return {}
     })
   },
-  /** Asks for permission to run a command. */
-  async command(turn) {
-    const rawInput = { command: 'npm test' }
-    await turn.tool('`npm test`', 'execute', { rawInput }, async toolCallId => {
-      const isAllowed = await turn.permit(toolCallId, 'npm test', {
+  /** `command [COMMAND]`: asks for permission to run a command. */
+  async command(turn, ...words) {
+    const command = words.join(' ') || 'npm test'
+    const rawInput = { command }
+    await turn.tool(`\`${command}\``, 'execute', { rawInput }, async toolCallId => {
+      const isAllowed = await turn.permit(toolCallId, command, {
         kind: 'execute',
         rawInput,
         always: 'npm test',
