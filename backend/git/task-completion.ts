@@ -200,7 +200,7 @@ async function readWorktreeWork(
     needsMerge: (await runGit(projectCwd, ['rev-list', '--max-count=1', target, `^${head}`])) !== '',
     targetBranch,
     missing:
-      (await findMissingWork(worktreePath, target)) ??
+      (await findMissingWork(worktreePath, target, projectCwd)) ??
       (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
   if (origin) {

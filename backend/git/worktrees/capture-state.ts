@@ -23,6 +23,8 @@ export async function captureState(
     const add = [...fast, 'add', '--all', ...LISTED]
     await runGit(root, add, { ...READS_FILES, input: [':/', ...leftOut].join('\0'), env })
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
+    // Git also lists a submodule in which files have changed, though it can't commit these from outside.
+    if (tree === (await runGit(root, ['rev-parse', `${head}^{tree}`])).trim()) return head
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
     return (await runGit(root, args, { env })).trim()
   })
