@@ -2,6 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
+import { nameFew } from '@shared/count-text.ts'
 import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
@@ -152,6 +153,23 @@ async function findLeftSince(
   return { from: brought, files, onto, blockedBy }
 }
 
+/**
+ * Refuses to bring new commits of submodules as uncommitted changes. Git applies no such change to files, and says nothing about
+ * it.
+ */
+async function refuseSubmodules(
+  root: string,
+  { from, to, objects = {} }: { from: string; to: string; objects?: OwnObjects },
+): Promise<Failure | null> {
+  const args = ['diff', '--raw', '--no-renames', '--ignore-submodules=none', '-z', from, to]
+  const listed = (await runGit(root, args, { env: { ...objects } })).split('\0')
+  const paths = listed.filter((_, at) => /^:(?:\d+ )?160000 /.test(listed[at - 1] ?? ''))
+  if (!paths.length) return null
+  return {
+    message: `New commits of ${nameFew(paths)} can't be brought as uncommitted changes. Merge the work instead, or commit it to a branch.`,
+  }
+}
+
 export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const { paths, projectCwd, worktreePath } = work
   const repository = await requireRepository(projectCwd)
@@ -188,7 +206,7 @@ async function readWorktreeWork(
   ])
   const { left, since: base } = await findArrival({ cwd: projectCwd, head, target: targetBranch })
   const brought = { base, mode, objects, state, target, worktreePath }
-  const { blockedBy, files } = await findLeftToBring(repository, brought)
+  const { blockedBy, files, from } = await findLeftToBring(repository, brought)
   // Uncommitted changes count as one more commit, because they are committed before the merge.
   const total = left.length + (state === head ? 0 : 1)
   const isBrought = mode === 'uncommittedChanges' && !files.length
@@ -201,6 +219,9 @@ async function readWorktreeWork(
     targetBranch,
     missing:
       (await findMissingWork(worktreePath, target, projectCwd)) ??
+      (mode === 'uncommittedChanges'
+        ? await refuseSubmodules(repository.root, { from, to: state, objects })
+        : null) ??
       (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
   if (origin) {
@@ -295,6 +316,8 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
     return { targetBranch }
   }
   const { from, onto } = left
+  const refusal = await refuseSubmodules(root, { from, to: state })
+  if (refusal) throw new GitError(refusal.message)
   const { conflicts, tree } = await tryChange(root, from, state, onto)
   if (conflicts.length)
     throw new GitError(`The changes don't fit the files of the project folder: ${conflicts.join(', ')}.`)

@@ -2,7 +2,7 @@ import { appendFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { readTaskWork } from '../task-completion.ts'
+import { migrateWorktree, readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { mergeWorktree } from './worktree-merge.ts'
@@ -69,6 +69,16 @@ test("a merge waits until the submodules' commits are where others find them", a
   app.git('submodule', '--quiet', 'update', '--recursive')
   expect(app.git('-C', 'lib/deep', 'log', '-1', '--format=%s')).toBe('Parse dates\n')
   expect(await remove()).toBe(null)
+})
+
+test('a new commit of a submodule is not brought as an uncommitted change, which git would drop', async () => {
+  commitIn('lib')
+  inTree('lib', 'push', '-q', 'origin', 'HEAD:main')
+  const work = { projectCwd: app.cwd, worktreePath: tree, mode: 'uncommittedChanges' as const }
+  const refusal = "New commits of lib can't be brought as uncommitted changes"
+  await expect(migrateWorktree({ ...work, message: '' })).rejects.toThrow(refusal)
+  const { missing } = await readTaskWork({ ...work, beganOn: 'main', paths: [] })
+  expect(missing?.message).toContain(refusal)
 })
 
 test("a submodule's commits are also found if the project's copy of it has them", async () => {
