@@ -1,10 +1,11 @@
-import { appendFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { migrateWorktree, readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
+import { restoreWorktree } from './restore-worktree.ts'
 import { mergeWorktree } from './worktree-merge.ts'
 import { addWorktree } from './worktrees.ts'
 
@@ -95,11 +96,23 @@ test('what a build leaves in a submodule is no change to merge', async () => {
   expect(await readTask()).toMatchObject({ paths: ['new.cpp'], missing: null })
   await merge()
   expect(app.git('show', '--name-only', '--format=')).toBe('new.cpp\n')
-  expect(await remove()).toBe('it holds uncommitted changes in the submodule lib/deep')
+  expect(await remove()).toBe('it holds main.o, new in the submodule lib/deep')
 })
 
 test('changed files of a submodule are named, because only the submodule can commit them', async () => {
   appendFileSync(join(tree, 'lib/main.cpp'), '// dates\n')
   await expect(merge()).rejects.toThrow('Files in lib have changed')
   expect(await readTask()).toMatchObject({ isUncommitted: false, missing: { reason: 'needsTerminal' } })
+})
+
+test.each<[string, () => unknown]>([
+  ['its submodule is given up', () => inTree('.', 'submodule', '--quiet', 'deinit', '--force', 'lib')],
+  ['its folder is deleted by hand', () => rmSync(tree, { recursive: true })],
+])("a worktree keeps its submodule's commits after %s", async (_, giveUp) => {
+  commitIn('lib')
+  inTree('.', 'commit', '-qam', 'Take the new lib')
+  app.git('merge', '-q', 'velmora/fix')
+  giveUp()
+  await restoreWorktree({ cwd: app.cwd, folder: tree, wasRemoved: false })
+  expect(await remove()).toBe('it holds 1 commit of the submodule lib that exists nowhere else')
 })

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { nameFew, pluralizeCount } from '@shared/count-text.ts'
 import type { Failure } from '@shared/errors.ts'
@@ -50,7 +50,7 @@ const splitLines = (text: string) => text.split('\n').filter(Boolean)
  * submodule, so its commits exist elsewhere only if they were pushed, or fetched into the project's copy of the submodule.
  */
 export async function listOwnCommits(
-  { path, run }: Submodule,
+  { path, run }: Pick<Submodule, 'path' | 'run'>,
   tips: readonly string[],
   projectRoot: string,
 ): Promise<string[]> {
@@ -65,6 +65,37 @@ export async function listOwnCommits(
   const loose = new Set(splitLines(await runGit(copy, held, { input: known.join('\n') })))
   const kept = new Set(known.filter(commit => !loose.has(commit)))
   return own.filter(commit => !kept.has(commit))
+}
+
+/**
+ * Finds git's folders of all submodules that a checkout has had. They stay when the submodule's files are removed, or those of the
+ * whole worktree.
+ */
+function* findModules(folder: string, outer = ''): Generator<{ name: string; gitDir: string }> {
+  const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : []
+  for (const entry of entries.filter(found => found.isDirectory())) {
+    const [gitDir, name] = [join(folder, entry.name), `${outer}${entry.name}`]
+    const isModule = existsSync(join(gitDir, 'HEAD'))
+    if (isModule) yield { name, gitDir }
+    // The name of a submodule may contain slashes.
+    yield* findModules(isModule ? join(gitDir, 'modules') : gitDir, `${name}/`)
+  }
+}
+/** Lists the submodules whose files are gone already, but whose commits are only there. */
+export async function listLeftCommits(
+  worktreeGitDir: string,
+  projectRoot: string,
+  present: readonly Submodule[] = [],
+): Promise<{ path: string; commits: number }[]> {
+  const known = new Set(present.map(({ gitDir }) => gitDir))
+  const left: { path: string; commits: number }[] = []
+  for (const { name, gitDir } of findModules(join(worktreeGitDir, 'modules'))) {
+    if (known.has(gitDir)) continue
+    const module = { path: name, run: runInWorktree(gitDir, gitDir) }
+    const commits = await listOwnCommits(module, ['--all', 'HEAD'], projectRoot)
+    if (commits.length) left.push({ path: name, commits: commits.length })
+  }
+  return left
 }
 
 /**

@@ -12,12 +12,14 @@ import { runGit } from '../run-git.ts'
 import { findArrival } from './arrival.ts'
 import { readNoted } from './noted-files.ts'
 import {
+  listLeftCommits,
   listOwnCommits,
   listSubmodules,
   type RunIn,
   runInWorktree,
   type Submodule,
 } from './submodule-work.ts'
+import { findEntry } from './worktree-entry.ts'
 import { findWorktree } from './worktrees.ts'
 
 export interface UnsavedWork {
@@ -27,7 +29,8 @@ export interface UnsavedWork {
   /** Ignored files that would be lost. A folder with many such files is listed by its own name. */
   ignored: string[]
   repositories: string[]
-  submodules: { path: string; uncommitted: boolean; commits: number }[]
+  /** For each submodule with work of its own: whether files have changed, which are new, and how many commits are only there. */
+  submodules: { path: string; uncommitted: boolean; added: string[]; commits: number }[]
   program: string | null
 }
 
@@ -74,6 +77,11 @@ async function countLostCommits({ cwd, branch, head, targetBranch = null }: Comm
   return lost.filter(commit => left.has(commit)).length
 }
 
+const toSubmoduleWork = (left: { path: string; commits: number }) => ({
+  uncommitted: false,
+  added: [] as string[],
+  ...left,
+})
 /** Finds the work in a submodule that would be lost with the worktree, and its ignored files. */
 async function readSubmodule(
   submodule: Submodule,
@@ -85,23 +93,26 @@ async function readSubmodule(
     listOwnCommits(submodule, ['--all', 'HEAD'], projectRoot),
   ])
   const entries = status.split('\0').filter(Boolean)
-  const ignored = entries.flatMap(entry => (entry.startsWith('!! ') ? entry.slice(3) : []))
-  const uncommitted = ignored.length < entries.length
+  const list = (mark: string) => entries.flatMap(entry => (entry.startsWith(mark) ? entry.slice(3) : []))
+  const [ignored, added] = [list('!! '), list('?? ')]
+  const uncommitted = ignored.length + added.length < entries.length
   const onlyHere = listOnlyHere({ place, gitDir, projectRoot: join(projectRoot, path) }, ignored)
   return {
     ignored: onlyHere.map(name => `${path}/${name}`),
-    submodules: uncommitted || own.length ? [{ path, uncommitted, commits: own.length }] : [],
+    submodules:
+      uncommitted || added.length || own.length ? [{ path, uncommitted, added, commits: own.length }] : [],
   }
 }
 /** Finds the work in all repositories within a worktree. What isn't a submodule, or can't be read, counts as a whole. */
 async function readNested(
-  place: string,
+  { gitDir, place, projectRoot }: Pick<Checkout, 'gitDir' | 'place' | 'projectRoot'>,
   run: RunIn,
-  projectRoot: string,
 ): Promise<Pick<UnsavedWork, 'ignored' | 'repositories' | 'submodules'>> {
   const others = new Set(surveyFolder(place).repositories.map(path => path.slice(place.length + 1)))
-  const found = { ignored: [] as string[], submodules: [] as UnsavedWork['submodules'] }
-  for (const submodule of others.size ? await listSubmodules(place, run) : []) {
+  const present = others.size ? await listSubmodules(place, run) : []
+  const left = await listLeftCommits(gitDir, projectRoot, present)
+  const found = { ignored: [] as string[], submodules: left.map(toSubmoduleWork) }
+  for (const submodule of present) {
     const work = await readSubmodule(submodule, projectRoot).catch(() => null)
     if (!work) continue
     others.delete(submodule.path)
@@ -143,7 +154,7 @@ export async function readUnsavedWork({
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
       countLostCommits({ cwd: projectRoot, branch, head: head.trim(), targetBranch }),
     ),
-    readNested(place, run, projectRoot),
+    readNested({ gitDir, place, projectRoot }, run),
     findWorker(place),
   ])
   const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
@@ -169,7 +180,10 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
   const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) {
     const commits = await countLostCommits({ ...worktree, cwd, targetBranch })
-    return { uncommitted: false, commits, ignored: [], repositories: [], submodules: [], program: null }
+    const { commonDir, root } = await requireRepository(cwd)
+    const entry = findEntry(commonDir, path)
+    const submodules = entry ? (await listLeftCommits(entry, root)).map(toSubmoduleWork) : []
+    return { uncommitted: false, commits, ignored: [], repositories: [], submodules, program: null }
   }
   const [{ root }, { gitDir }] = await repositories
   const { branch } = worktree
@@ -179,8 +193,14 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
 /** Describes the unsaved work in phrases that can follow "It holds". */
 export function describeUnsavedWork(work: UnsavedWork): string[] {
   const { uncommitted, commits, ignored, repositories, submodules } = work
-  const describeSubmodule = ({ path, uncommitted: isChanged, commits: own }: (typeof submodules)[number]) => [
+  const describeSubmodule = ({
+    path,
+    uncommitted: isChanged,
+    added,
+    commits: own,
+  }: (typeof submodules)[number]) => [
     isChanged && `uncommitted changes in the submodule ${path}`,
+    added.length > 0 && `${nameFew(added)}, new in the submodule ${path}`,
     own &&
       `${pluralizeCount(own, 'commit')} of the submodule ${path} that ${own > 1 ? 'exist' : 'exists'} nowhere else`,
   ]
