@@ -7,7 +7,7 @@ import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { restoreWorktree } from './restore-worktree.ts'
 import { mergeWorktree } from './worktree-merge.ts'
-import { addWorktree } from './worktrees.ts'
+import { addWorktree, listWorktrees } from './worktrees.ts'
 
 // A program with the submodule `lib`, which has one of its own. An agent works in a worktree, where all of them are fetched.
 let app: TestRepository
@@ -115,4 +115,13 @@ test.each<[string, () => unknown]>([
   giveUp()
   await restoreWorktree({ cwd: app.cwd, folder: tree, wasRemoved: false })
   expect(await remove()).toBe('it holds 1 commit of the submodule lib that exists nowhere else')
+})
+
+test('a new worktree names the submodules that are still to be fetched', async () => {
+  const parent = join(app.folder, 'trees')
+  const { path } = await addWorktree({ cwd: app.cwd, parent, name: 'late', start: null })
+  expect(await listWorktrees({ cwd: app.cwd })).toMatchObject([
+    { path: tree, emptySubmodules: [] },
+    { path, emptySubmodules: ['lib'] },
+  ])
 })
