@@ -143,7 +143,8 @@ async function findLeftSince(
   const onto = await withOwnIndex(gitDir, async index => {
     const env = { ...index, ...objects }
     await runGit(root, ['read-tree', target], { env })
-    if (own.length) await runGit(root, ['add', '--all', '--force', ...LISTED], { env, ...listPaths(own) })
+    if (own.length)
+      await runGit(root, ['add', '--all', '--force', '--sparse', ...LISTED], { env, ...listPaths(own) })
     return (await runGit(root, ['write-tree'], { env })).trim()
   })
   const changed = new Set(await list(base, onto))
@@ -389,7 +390,7 @@ export async function commitFiles(
   if (!paths.length) throw new GitError("None of the agents' changes are left to commit.")
   const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
   const list = { input: paths.map(path => exactPath(path)).join('\0') }
-  await runGit(root, ['add', '--all', ...listed], list)
+  await runGit(root, ['add', '--all', '--sparse', ...listed], list)
   const message = join(tmpdir(), `orvo-message-${randomUUID()}`)
   await writeFile(message, request.message)
   try {
