@@ -5,7 +5,7 @@ import { nameFew } from '@shared/count-text.ts'
 import { requireStill } from './current-branch.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { describeLeftBehind, isLeftBehind } from './submodules.ts'
+import { describeChangedInside, describeLeftBehind, isAtNamedCommit, isLeftBehind } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
 
@@ -131,10 +131,14 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
     ({ unstagedKind, isRepository }) =>
       unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
   )
-  const behind: string[] = []
-  for (const { path, isRepository, unstagedKind } of which.place === null ? changes : [])
-    if (isRepository && unstagedKind === 'modified' && (await isLeftBehind(root, path))) behind.push(path)
-  const meant = changes.filter(({ path }) => !behind.includes(path))
+  const [behind, inside]: [string[], string[]] = [[], []]
+  for (const { path, isRepository, unstagedKind } of changes) {
+    if (!isRepository || unstagedKind !== 'modified') continue
+    if (await isAtNamedCommit(root, path)) inside.push(path)
+    else if (which.place === null && (await isLeftBehind(root, path))) behind.push(path)
+  }
+  if (inside.length && inside.length === changes.length) throw new GitError(describeChangedInside(inside))
+  const meant = changes.filter(({ path }) => !behind.includes(path) && !inside.includes(path))
   const changed = await findChangedSince(root, meant, which.shown)
   const same = meant.filter(({ path }) => !changed.includes(path))
   await stageFiles(root, same)
@@ -248,9 +252,9 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
   if (only && isPart) throw new GitError(STAGED_SINCE)
   await requireStagedSeen(root, entries, { only, shown, staged })
   const stagesAll = autoStageAll && !hasStaged
-  const left = stagesAll ? await stage({ root }, { place: null, only, shown }) : { behind: [], changed: [] }
-  const { behind, changed } = left
-  if (behind.length + changed.length === entries.length) {
+  const left = stagesAll ? await stage({ root }, { place: null, only, shown }) : null
+  const { behind = [], changed = [] } = left ?? {}
+  if (left && !left.isPart) {
     requireNone(changed)
     if (behind.length) throw new GitError(describeLeftBehind(behind))
   }

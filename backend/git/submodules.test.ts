@@ -44,6 +44,16 @@ test('"Commit all" leaves out a submodule that is only outdated after a pull', a
   expect(committed()).toBe(older)
 })
 
+test('files that have changed in a submodule are told, because nothing of them can be staged', async () => {
+  repo.write('lib/a', 'edited')
+  const refusal = 'Files in lib have changed, which can only be committed there'
+  await expect(stagePath({ cwd: repo.cwd, path: 'lib' })).rejects.toThrow(refusal)
+  await expect(commit()).rejects.toThrow(refusal)
+  repo.write('mine', 'x')
+  await commit()
+  expect(repo.git('status', '--porcelain')).toBe(' M lib\n')
+})
+
 test("a push checks the submodules' commits if the person's settings say so", async () => {
   repo.git('init', '-q', '--bare', '../remote.git')
   repo.git('remote', 'add', 'origin', join(repo.folder, 'remote.git'))

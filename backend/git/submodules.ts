@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { nameFew } from '@shared/count-text.ts'
+import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { requireTrust, runGit } from './run-git.ts'
@@ -48,13 +49,20 @@ export async function withSubmodules<T>(root: string, move: () => Promise<T>): P
   return result
 }
 
+/** Tells if a submodule is at the commit that the index names. What git still calls modified are files in it. */
+export const isAtNamedCommit = async (root: string, path: string): Promise<boolean> =>
+  (await findCommit(join(root, path), 'HEAD').catch(() => null)) ===
+  (await runGit(root, ['rev-parse', `:0:${path}`])).trim()
+export const describeChangedInside = (paths: readonly string[]): string =>
+  `Files in ${nameFew(paths)} have changed, which can only be committed there. Commit or discard them first, in a terminal: cd ${quoteShellWord(paths[0]!)}`
+
 /**
  * Tells if a submodule is only outdated, because it wasn't updated after a pull or a checkout. Some commit of the outer repository
  * already names the submodule's current commit then. Committing it again would set the submodule back for everybody.
  */
 export async function isLeftBehind(root: string, path: string): Promise<boolean> {
   const here = await findCommit(join(root, path), 'HEAD').catch(() => null)
-  if (!here || here === (await runGit(root, ['rev-parse', `:0:${path}`])).trim()) return false
+  if (!here) return false
   const options = ['--format=', '--raw', '--no-abbrev', '--no-renames']
   const named = await runGit(root, ['log', ...options, '--all', 'HEAD', '--', exactPath(path)])
   return named.includes(` ${here} `)

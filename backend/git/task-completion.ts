@@ -2,6 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
+import { nameFew } from '@shared/count-text.ts'
 import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
@@ -142,7 +143,8 @@ async function findLeftSince(
   const onto = await withOwnIndex(gitDir, async index => {
     const env = { ...index, ...objects }
     await runGit(root, ['read-tree', target], { env })
-    if (own.length) await runGit(root, ['add', '--all', '--force', ...LISTED], { env, ...listPaths(own) })
+    if (own.length)
+      await runGit(root, ['add', '--all', '--force', '--sparse', ...LISTED], { env, ...listPaths(own) })
     return (await runGit(root, ['write-tree'], { env })).trim()
   })
   const changed = new Set(await list(base, onto))
@@ -150,6 +152,23 @@ async function findLeftSince(
   const different = new Set(await list(brought, onto))
   const blockedBy = own.find(path => files.includes(path) && different.has(path)) ?? null
   return { from: brought, files, onto, blockedBy }
+}
+
+/**
+ * Refuses to bring new commits of submodules as uncommitted changes. Git applies no such change to files, and says nothing about
+ * it.
+ */
+async function refuseSubmodules(
+  root: string,
+  { from, to, objects = {} }: { from: string; to: string; objects?: OwnObjects },
+): Promise<Failure | null> {
+  const args = ['diff', '--raw', '--no-renames', '--ignore-submodules=none', '-z', from, to]
+  const listed = (await runGit(root, args, { env: { ...objects } })).split('\0')
+  const paths = listed.filter((_, at) => /^:(?:\d+ )?160000 /.test(listed[at - 1] ?? ''))
+  if (!paths.length) return null
+  return {
+    message: `New commits of ${nameFew(paths)} can't be brought as uncommitted changes. Merge the work instead, or commit it to a branch.`,
+  }
 }
 
 export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
@@ -188,7 +207,7 @@ async function readWorktreeWork(
   ])
   const { left, since: base } = await findArrival({ cwd: projectCwd, head, target: targetBranch })
   const brought = { base, mode, objects, state, target, worktreePath }
-  const { blockedBy, files } = await findLeftToBring(repository, brought)
+  const { blockedBy, files, from } = await findLeftToBring(repository, brought)
   // Uncommitted changes count as one more commit, because they are committed before the merge.
   const total = left.length + (state === head ? 0 : 1)
   const isBrought = mode === 'uncommittedChanges' && !files.length
@@ -200,7 +219,10 @@ async function readWorktreeWork(
     needsMerge: (await runGit(projectCwd, ['rev-list', '--max-count=1', target, `^${head}`])) !== '',
     targetBranch,
     missing:
-      (await findMissingWork(worktreePath, target)) ??
+      (await findMissingWork(worktreePath, target, projectCwd)) ??
+      (mode === 'uncommittedChanges'
+        ? await refuseSubmodules(repository.root, { from, to: state, objects })
+        : null) ??
       (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
   if (origin) {
@@ -295,6 +317,8 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
     return { targetBranch }
   }
   const { from, onto } = left
+  const refusal = await refuseSubmodules(root, { from, to: state })
+  if (refusal) throw new GitError(refusal.message)
   const { conflicts, tree } = await tryChange(root, from, state, onto)
   if (conflicts.length)
     throw new GitError(`The changes don't fit the files of the project folder: ${conflicts.join(', ')}.`)
@@ -366,7 +390,7 @@ export async function commitFiles(
   if (!paths.length) throw new GitError("None of the agents' changes are left to commit.")
   const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
   const list = { input: paths.map(path => exactPath(path)).join('\0') }
-  await runGit(root, ['add', '--all', ...listed], list)
+  await runGit(root, ['add', '--all', '--sparse', ...listed], list)
   const message = join(tmpdir(), `orvo-message-${randomUUID()}`)
   await writeFile(message, request.message)
   try {

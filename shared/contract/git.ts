@@ -37,6 +37,8 @@ export interface GitLinkedWorktree {
   appManaged: boolean
   /** The worktree's folder doesn't exist any more. */
   prunable: boolean
+  /** Submodules without files, although the project's own folder has them. Git fetches them into no new worktree. */
+  emptySubmodules?: string[]
   targetBranch: string | null
   displayName: string | null
   /** The worktree will get a name when its purpose is known. */

@@ -1,12 +1,12 @@
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
-import { homeFolder, toRealPath } from '@system/places.ts'
+import { homeFolder, inRealFolder, toRealPath } from '@system/places.ts'
 import { findRepositoryFolder } from '../../git/branch-of-folder.ts'
 import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
 import { runGit, runGitBytes } from '../../git/run-git.ts'
-import { type FileState, MAX_KEPT, NOT_KEPT, toFileState } from './file-state.ts'
+import { canRun, type FileState, MAX_KEPT, NOT_KEPT, toFileState, toLinkState } from './file-state.ts'
 
 /**
  * Root folder of a repository, and the commit that was checked out there when a turn began. The commit is null for a folder without a
@@ -59,7 +59,7 @@ async function listFiles(root: string): Promise<{ files: string[]; ignored: stri
     if (!entries || files!.length + folders.length + entries.length > MAX_FOUND) return null
     for (const entry of entries) {
       const path = join(folder, entry.name)
-      if (entry.isFile()) files!.push(path)
+      if (entry.isFile() || entry.isSymbolicLink()) files!.push(path)
       else if (!entry.isDirectory()) continue
       else if (/^\.|^node_modules$/.test(entry.name))
         ignored!.push(`${nameIn({ root, commit: null }, path)}/`)
@@ -77,10 +77,10 @@ async function listChangedNames({ root, commit }: Checkout): Promise<string[]> {
 function keepFiles({ root, ignored }: Checkout, names: readonly string[]): string[] {
   const known = new Set(ignored)
   const files = names.filter(name => !isFolder(name) && !namesAround(name).some(around => known.has(around)))
-  return [...new Set(files)].map(name => join(root, name)).filter(path => toRealPath(path) === path)
+  return [...new Set(files)].map(name => join(root, name)).filter(path => inRealFolder(path) === path)
 }
 /**
- * Lists all files that differ from the commit, also new ones, but no links. Files that git ignored when the turn began are left out
+ * Lists all files that differ from the commit, also new ones. Files that git ignored when the turn began are left out
  * even if it ignores them no longer: they would count as new, and an undo would delete them.
  */
 export const listChangedFiles = async (checkout: Checkout): Promise<string[]> =>
@@ -147,10 +147,16 @@ export async function readCommittedFile(checkout: Checkout, path: string): Promi
   const name = nameIn(checkout, path)
   const [type] = (await runGit(root, ['ls-tree', commit, '--', name])).split(' ')
   if (!type) return toFileState(null)
-  const read = ['cat-file', '--filters', `${commit}:${name}`]
-  // For a link, git stores the path of its target, which isn't a file's content.
-  const bytes = type.startsWith('100')
-    ? await runGitBytes(root, read, { maxOutput: MAX_KEPT }).catch(() => null)
-    : null
-  return bytes ? { ...toFileState(bytes), mode: type === '100755' ? 0o755 : 0o644 } : NOT_KEPT
+  const isLink = type === '120000'
+  // Some file systems know neither links nor the right to run, and git writes a link as a file there.
+  const keeps = async (setting: string) =>
+    (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() !== 'false'
+  if (!type.startsWith('100') && !(isLink && (await keeps('core.symlinks')))) return NOT_KEPT
+  const read = ['cat-file', isLink ? 'blob' : '--filters', `${commit}:${name}`]
+  const bytes = await runGitBytes(root, read, { maxOutput: MAX_KEPT }).catch(() => null)
+  if (!bytes) return NOT_KEPT
+  if (isLink) return toLinkState(bytes)
+  const mode = type === '100755' ? 0o755 : 0o644
+  const now = lstatSync(path, { throwIfNoEntry: false })?.mode ?? mode
+  return toFileState(bytes, canRun(now) === canRun(mode) || (await keeps('core.fileMode')) ? mode : now)
 }

@@ -1,27 +1,29 @@
 import type { ChangedFile } from '@shared/ai/session-records.ts'
 import { countChanges, shortenDiff } from '../../agents/shorten-diff.ts'
+import { describeKind, type FileState } from './file-state.ts'
 
 const isText = (bytes: Buffer) => !bytes.subarray(0, 8000).includes(0)
 const toText = (bytes: Buffer) => (isText(bytes) ? bytes.toString('utf8') : '(binary file)')
 
-export const changedTexts = (
-  before: Buffer | null,
-  after: Buffer | null,
-): Pick<ChangedFile, 'oldText' | 'newText'> => ({
-  oldText: before && toText(before),
-  newText: after ? toText(after) : '',
-})
+type Content = Pick<FileState, 'bytes' | 'digest'>
+export function changedTexts(before: Content, after: Content): Pick<ChangedFile, 'oldText' | 'newText'> {
+  const [old, now] = [before.bytes, after.bytes]
+  // Only the right to run has changed, or a file became a link.
+  if (old && now?.equals(old))
+    return { oldText: describeKind(before.digest), newText: describeKind(after.digest) }
+  return { oldText: old && toText(old), newText: now ? toText(now) : '' }
+}
 
 /** Describes the change of one file for the transcript, with texts cut to `maxLength`. */
 export function describeChange(
   path: string,
-  before: Buffer | null,
-  after: Buffer | null,
+  before: Content,
+  after: Content,
   toolCallIds: string[],
   maxLength: number,
 ): ChangedFile {
   const { oldText, newText } = changedTexts(before, after)
-  const kind = before === null ? 'created' : after === null ? 'deleted' : 'modified'
+  const kind = before.bytes === null ? 'created' : after.bytes === null ? 'deleted' : 'modified'
   const counts = countChanges(oldText ?? '', newText)
   return { ...shortenDiff({ path, oldText, newText }, maxLength), kind, ...counts, toolCallIds }
 }

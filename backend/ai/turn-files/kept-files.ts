@@ -2,7 +2,7 @@ import { dirname, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzipSync } from 'node:zlib'
 import type { Database } from '../../storage/database.ts'
-import { type FileState, NO_FILE } from './file-state.ts'
+import { type FileState, NO_FILE, withRight } from './file-state.ts'
 
 const unpack = promisify(gunzip)
 
@@ -49,11 +49,15 @@ function toKeptFile({ hasCopy, state, ...row }: Row): KeptFile {
   const isUnknown = lost || mixed || (isOlder && after !== NO_FILE) || (isLate && after === null)
   const was = isUnknown ? null : (rest.was ?? null)
   const isKept = was === NO_FILE || (was !== null && hasCopy === 1)
+  // Earlier versions have stored digests without the right to run.
+  const isEarlier = was !== null && withRight(was, rest.mode) !== was
+  const complete = (digest: string | null) => (digest && isEarlier ? withRight(digest, rest.mode) : digest)
   return {
     ...rest,
     ...(movedTo && { movedTo: resolve(dirname(path), movedTo) }),
     ...row,
-    was,
+    was: complete(was),
+    after: complete(after),
     isKept,
     unclear: rest.unclear || isYoung,
   }

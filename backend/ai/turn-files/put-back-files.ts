@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { chmod, link, mkdir, realpath, rename, rm, rmdir, writeFile } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
+import { chmod, link, mkdir, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { inRealFolder } from '@system/places.ts'
 import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
 export interface OldFile {
@@ -14,6 +15,8 @@ export interface OldFile {
   /** Reads the old content. Null if the file didn't exist then. */
   read: () => Promise<Buffer | null>
   mode?: number
+  /** True if the old content is the path to which a link led. */
+  wasLink?: boolean
   /** The uppermost folder that was created for the file. It is removed again if it is empty. */
   madeFolder?: string
 }
@@ -31,25 +34,35 @@ export interface UndoStep {
 /** How long later writes are watched for. A program that had the file open may still write to it for a moment. */
 const LAST_WRITE_MS = 150
 
+/** Also true for a link that leads nowhere. */
+const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined
+
 function besides(target: string): Pick<UndoStep, 'made' | 'aside'> {
   const name = `.${basename(target).slice(0, 100)}.${randomUUID().slice(0, 8)}`
   return { made: join(dirname(target), `${name}.old`), aside: join(dirname(target), `${name}.now`) }
 }
 
 /** Writes the old content to a temporary file. Returns false if the file didn't exist before, so there is no content. */
-async function prepare({ read, mode }: OldFile, { target, made }: UndoStep): Promise<boolean> {
+async function prepare({ read, mode, wasLink }: OldFile, { target, made }: UndoStep): Promise<boolean> {
   const bytes = await read()
   if (bytes === null) return false
   await mkdir(dirname(target), { recursive: true })
+  if (wasLink) {
+    await symlink(bytes, made)
+    return true
+  }
   await writeFile(made, bytes, { mode: 0o600 })
   await chmod(made, mode ?? 0o644)
   return true
 }
 /** Replaces a file with its old content. The file exists at every moment, so that it isn't missing after a crash. */
 async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promise<void> {
-  if (existsSync(target)) {
+  const found = lstatSync(target, { throwIfNoEntry: false })
+  if (found) {
     const isKept =
       hasOld &&
+      // On macOS, that would link the file to which a link leads.
+      !found.isSymbolicLink() &&
       (await link(target, aside)
         .then(() => true)
         .catch(() => false))
@@ -58,13 +71,13 @@ async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promis
   }
   if (hasOld) await rename(made, target)
 }
-const isChanged = ({ aside, now }: UndoStep) => existsSync(aside) && readFileState(aside)?.digest !== now
+const isChanged = ({ aside, now }: UndoStep) => exists(aside) && readFileState(aside)?.digest !== now
 
 /** Reverts what was done with one file. `placed` is the stamp of the restored file, or null if the file wasn't replaced yet. */
 async function takeBack({ target, made, aside, now }: UndoStep, placed: string | null): Promise<void> {
   // If somebody has saved the file since, their version is kept.
   const isOurs = placed === null || readStamp(target) === placed
-  if (isOurs && existsSync(aside)) await rename(aside, target)
+  if (isOurs && exists(aside)) await rename(aside, target)
   else if (isOurs && placed !== null && now === NO_FILE) await rm(target, { force: true })
   // Removes both copies. One may be left after the renaming above, because renaming a hard link to another link of the same file
   // does nothing.
@@ -79,8 +92,8 @@ export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
     const { target, made, aside } = step
     // Restores a file only if it was moved aside and is missing now. Before that step, the temporary file may be incomplete, and
     // a missing file is meant to be missing.
-    if (existsSync(aside) && !existsSync(target)) {
-      const rest = existsSync(made) ? made : isChanged(step) ? aside : null
+    if (exists(aside) && !exists(target)) {
+      const rest = exists(made) ? made : isChanged(step) ? aside : null
       if (rest) await rename(rest, target)
     }
     await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
@@ -120,7 +133,7 @@ export async function putBackFiles(
 ): Promise<void> {
   const steps: UndoStep[] = []
   for (const { path, now } of files) {
-    const target = await realpath(path).catch(() => path)
+    const target = inRealFolder(path)
     steps.push({ target, now, ...besides(target) })
   }
   const placed: string[] = []

@@ -1,5 +1,16 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
@@ -16,13 +27,19 @@ import type { TurnFiles } from './turn-files.ts'
 const OLD = 'one\ntwo\nthree\ntwo\n'
 const NEW = OLD.replace('two', 'TWO')
 
+/** Reads a file, or where a link leads, and whether the file can be run. */
+function readWhole(name: string): string {
+  const found = lstatSync(path(name))
+  if (found.isSymbolicLink()) return `link to ${readlinkSync(path(name))}`
+  return (found.mode & 0o100 ? 'can be run: ' : '') + readFileSync(path(name), 'latin1')
+}
 /** Reads all files of the project, apart from git's own. */
 function readAll(): Record<string, string> {
   const names = readdirSync(root, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
+    .filter(entry => entry.isFile() || entry.isSymbolicLink())
     .map(entry => relative(root, join(entry.parentPath, entry.name)))
     .filter(name => !/(^|\/)\.git\//.test(name))
-  return Object.fromEntries(names.toSorted().map(name => [name, readFileSync(path(name), 'latin1')]))
+  return Object.fromEntries(names.toSorted().map(name => [name, readWhole(name)]))
 }
 const namesOf = (undone: UndoneFiles) =>
   undone.unclear
@@ -156,7 +173,7 @@ const TURNS: Record<string, [work: () => void, asked?: string[]]> = {
   ],
   'a command deletes all files that were never committed': [
     () => run(() => git('clean', '-fdxq', '-e', 'node_modules')),
-    ['ignored (not reported)', 'long (not reported)', 'uncommitted (not reported)'],
+    ['ignored (not reported)', 'latest (not reported)', 'long (not reported)', 'uncommitted (not reported)'],
   ],
   'files in an ignored folder are edited, and named after that': [
     () => editLate('ignored', 'node_modules/g'),
@@ -202,6 +219,30 @@ const TURNS: Record<string, [work: () => void, asked?: string[]]> = {
         git('commit', '-qam', 'Second')
       }),
     ['a (not reported)'],
+  ],
+  'only the right to run a file is changed': [
+    () => run(() => ['a', 'uncommitted'].forEach(name => chmodSync(path(name), 0o755))),
+    ['a (not reported)', 'uncommitted (not reported)'],
+  ],
+  'links lead elsewhere': [
+    () =>
+      run(() => {
+        for (const name of ['current', 'latest']) rmSync(path(name))
+        symlinkSync('packages/other', path('current'))
+        symlinkSync('nowhere', path('latest'))
+        symlinkSync('a', path('alias'))
+      }),
+    ['alias (not reported)', 'current (not reported)', 'latest (not reported)'],
+  ],
+  'a file becomes a link, and a link a file': [
+    () =>
+      run(() => {
+        renameSync(path('a'), path('a.local'))
+        symlinkSync('a.local', path('a'))
+        rmSync(path('current'))
+        write('current', 'made')
+      }),
+    ['a (not reported)', 'a.local (not reported)', 'current (not reported)'],
   ],
   'packages are installed': [
     () =>
@@ -253,7 +294,9 @@ beforeEach(() => {
   git('config', 'filter.strip.clean', 'grep -v output')
   for (const name of ['a', 'b', 'packages/other/c', 'packages/own/d', 'ignored']) write(name, OLD)
   write('windows', OLD.replaceAll('\n', '\r\n'))
+  symlinkSync('packages/own', path('current'))
   commit()
+  symlinkSync('a', path('latest'))
   write('uncommitted', OLD)
   write('long', OLD.repeat(5))
   append('b', 'saved by the person before the turn\n')
@@ -747,16 +790,18 @@ test('turns that an earlier version has stored can be undone, unless their copie
     older: { isOlder: true },
     lost: { lost: true },
     unclear: { unclear: true },
+    script: { mode: 0o755 },
   }
   for (const [name, mark] of Object.entries(marks)) {
     write(name, NEW)
+    if ('mode' in mark) chmodSync(path(name), mark.mode)
     const state = { was: digestOf(Buffer.from(OLD)), toolIds: ['1'], ...mark }
     database.sql
       .prepare('INSERT INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)')
       .run('thread', 'turn', path(name), gzipSync(OLD), digestOf(Buffer.from(NEW)), JSON.stringify(state))
   }
   expect(await undo(true)).toEqual(['unclear'])
-  expect(Object.keys(marks).map(read)).toEqual([OLD, NEW, NEW, NEW, OLD])
+  expect(Object.keys(marks).map(read)).toEqual([OLD, NEW, NEW, NEW, OLD, OLD])
   await files.redo('turn')
   expect(read('whole')).toBe(NEW)
 })
@@ -783,4 +828,12 @@ test("summarizing a turn with very much text doesn't block the event loop", asyn
   expect(turns).toBeGreaterThanOrEqual(9)
   expect(changes).toMatchObject({ filesChanged: 10, totalAdditions: 4_000_000 })
   expect(JSON.stringify(changes).length).toBeLessThan(2_000_000)
+})
+
+test('a change of the right to run is told, though the text is the same', async () => {
+  await files.keepUncommitted()
+  run(() => chmodSync(path('a'), 0o755))
+  const changes = await files.summarize('turn')
+  const texts = { oldText: '(not executable)', newText: '(executable)' }
+  expect(changes!.fileList).toMatchObject([{ path: path('a'), kind: 'modified', ...texts }])
 })

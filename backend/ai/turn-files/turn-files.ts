@@ -15,7 +15,7 @@ import type { Database } from '../../storage/database.ts'
 import { requireProjectFolder } from '../../workspace/project-folder.ts'
 import { changedTexts, describeChange, describeUnknown } from './describe-change.ts'
 import { explainsChange } from './explains-change.ts'
-import { isAsBefore, NO_FILE, NOT_KEPT, readFileState } from './file-state.ts'
+import { type FileState, isAsBefore, isLinkDigest, NO_FILE, NOT_KEPT, readFileState } from './file-state.ts'
 import type { KeptFile } from './kept-files.ts'
 import { changedSince, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 import { findStaged, stageEntries } from './staged-files.ts'
@@ -76,7 +76,7 @@ export class TurnFiles extends TurnRecord {
       const [before, found] = [await this.loadOld(places), readFileState(path)]
       const calls = listCalls(places)
       const isExplained = told(...places.map(file => file.path)).some(diffs =>
-        explainsChange(before, found?.bytes ?? null, diffs),
+        explainsChange(before.bytes, found?.bytes ?? null, diffs),
       )
       // Restoring a file that the agent has deleted overwrites nothing, so no question is needed.
       const unclear = !isExplained && !(calls.length && after === NO_FILE)
@@ -84,7 +84,7 @@ export class TurnFiles extends TurnRecord {
       const toolCallIds = calls.filter(isToolCall)
       const change =
         found && !found.isLarge && places.every(({ isKept }) => isKept)
-          ? describeChange(path, before, found.bytes, toolCallIds, maxText)
+          ? describeChange(path, before, found, toolCallIds, maxText)
           : describeUnknown(path, toolCallIds)
       fileList.push({ ...change, ...nameOld(places), ...(!calls.length && { isUnreported: true }) })
     }
@@ -119,8 +119,9 @@ export class TurnFiles extends TurnRecord {
       })
   }
   /** Loads the text that a file had before a turn, perhaps at another place. */
-  private async loadOld(places: Places): Promise<Buffer | null> {
-    return await this.kept.load(findOld(places))
+  private async loadOld(places: Places): Promise<Pick<FileState, 'bytes' | 'digest'>> {
+    const old = findOld(places)
+    return { bytes: await this.kept.load(old), digest: old.was ?? '' }
   }
 
   /** Returns the full old and new text of a changed file. Null if the file was changed again after the turn. */
@@ -128,7 +129,7 @@ export class TurnFiles extends TurnRecord {
     const places = this.listChanges(turnId).find(([file]) => file.path === inRealFolder(path))
     const found = places?.every(({ isKept }) => isKept) ? readFileState(path) : undefined
     if (!places || !found || found.isLarge || found.digest !== places[0].after) return null
-    const texts = changedTexts(await this.loadOld(places), found.bytes)
+    const texts = changedTexts(await this.loadOld(places), found)
     return (texts.oldText?.length ?? 0) + texts.newText.length <= MAX_WHOLE_TEXTS ? texts : null
   }
 
@@ -167,7 +168,7 @@ export class TurnFiles extends TurnRecord {
       if (choice?.putsBack ?? !(isChangedSince || places[0].unclear)) files.push(...now)
       else if (!choice) {
         const calls = listCalls(places)
-        const change = describeChange(path, await this.loadOld(places), found[at]!.bytes, calls, MAX_TEXT)
+        const change = describeChange(path, await this.loadOld(places), found[at]!, calls, MAX_TEXT)
         const marks = { isUnreported: !calls.length, isChangedSince }
         unclear.push({ ...change, ...nameOld(places, path), ...marks, seen })
       }
@@ -275,7 +276,7 @@ export class TurnFiles extends TurnRecord {
           throw new Error(`Nothing was put back: Orvo no longer has the copy of ${name}.`)
         return bytes
       }
-      return { path, name, now: after!, read, mode, madeFolder }
+      return { path, name, now: after!, read, mode, madeFolder, wasLink: isLinkDigest(was ?? '') }
     })
     await putBackFiles(old, steps => {
       if (steps) documents.put(UNDO, id, { id, steps })

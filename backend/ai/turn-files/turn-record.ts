@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { FileDiff } from '@shared/ai/session-records.ts'
@@ -15,6 +15,7 @@ import {
 } from './committed-files.ts'
 import { explainsChange, findOldText, hasSameLines, isRenamed } from './explains-change.ts'
 import {
+  canRun,
   digestOf,
   isAsBefore,
   MAX_KEPT,
@@ -204,7 +205,9 @@ export class TurnRecord {
       if (!isChanged && !hasSameLines(readFileState(path)?.bytes ?? null, committed.bytes)) continue
       // The copy is preferred if it has the same text, because its line ends may differ from those that git writes.
       const copy = await this.kept.load(file)
-      if (hasSameLines(copy, committed.bytes)) this.kept.change({ ...file, was: digestOf(copy) })
+      // The copy's rights are kept, too, unless a command has changed them before the agent named the file.
+      const mode = canRun(file.mode) === canRun(committed.mode) ? file.mode : committed.mode
+      if (hasSameLines(copy, committed.bytes)) this.kept.change({ ...file, was: digestOf(copy, mode), mode })
       else this.kept.add(turnId, path, committed, { ...file, was: committed.digest })
     }
     documents.delete(CHECKOUT, this.idOf(turnId))
@@ -224,7 +227,7 @@ export class TurnRecord {
     return late.length
   }
   private isWritten(path: string): boolean {
-    return (statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) >= this.beganMs
+    return (lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) >= this.beganMs
   }
   /** Notes the state of a file at the end of a turn, or forgets it if it hasn't changed. */
   private async settle(file: KeptFile, told: FileDiff[][]): Promise<void> {
@@ -237,8 +240,8 @@ export class TurnRecord {
         ? findOldText(await this.kept.load(file), found?.bytes ?? null, told)
         : undefined
     if (old !== undefined) {
-      was = digestOf(old)
-      this.kept.add(turnId, path, { ...toFileState(old), mode }, { ...file, was, after })
+      was = digestOf(old, mode)
+      this.kept.add(turnId, path, toFileState(old, mode), { ...file, was, after })
     } else this.kept.change({ ...file, after })
     const isUnchanged = was !== null && isAsBefore(path, was)
     if (!found || isUnchanged || (!toolIds.length && this.isEditedByOther(path)))

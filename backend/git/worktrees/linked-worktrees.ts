@@ -91,7 +91,8 @@ export class LinkedWorktrees {
     this.removals = new RemovalNotes(backend)
   }
 
-  private describe({ path, folder, branch, head, dirty, prunable }: Worktree): GitLinkedWorktree {
+  private describe(worktree: Worktree): GitLinkedWorktree {
+    const { path, folder, branch, head, dirty, prunable, emptySubmodules = [] } = worktree
     const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
     return {
       ...NO_DETAILS,
@@ -104,6 +105,7 @@ export class LinkedWorktrees {
       appManaged: branch !== null && isOwnBranch(branch),
       prunable,
       pullRequestBehind: false,
+      ...(emptySubmodules.length && { emptySubmodules }),
     }
   }
 

@@ -1,9 +1,7 @@
-import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
-import { inRealFolder } from '@system/places.ts'
 import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -15,36 +13,8 @@ import {
   type UnsavedWork,
   type WorktreePlace,
 } from './unsaved-work.ts'
+import { findEntry, forgetEntry } from './worktree-entry.ts'
 import { findWorktree } from './worktrees.ts'
-
-/** Returns the folder in `.git/worktrees` that git keeps for a worktree. Null when git has forgotten the worktree. */
-export function findEntry(commonDir: string, path: string): string | null {
-  const entries = join(commonDir, 'worktrees')
-  if (!existsSync(entries)) return null
-  const leadsTo = (entry: string) => {
-    const file = join(entry, 'gitdir')
-    return (
-      existsSync(file) && inRealFolder(dirname(resolve(entry, readFileSync(file, 'utf8').trim()))) === path
-    )
-  }
-  return (
-    readdirSync(entries)
-      .map(name => join(entries, name))
-      .find(leadsTo) ?? null
-  )
-}
-/**
- * Makes git forget a single worktree. `git worktree prune` would also forget those on unplugged disks, and `git worktree remove`
- * needs the worktree's folder.
- */
-export async function forgetEntry(entry: string): Promise<void> {
-  await rm(entry, { recursive: true, force: true })
-  try {
-    rmdirSync(dirname(entry))
-  } catch {
-    // The folder can't be removed while it contains other worktrees' entries.
-  }
-}
 
 /** The reflog of this ref names commits of removed worktrees. Git drops them from there after the usual time. */
 const LEFT = 'refs/orvo/left'

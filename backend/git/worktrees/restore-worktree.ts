@@ -7,8 +7,9 @@ import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findWorktreeLoss } from '../trust.ts'
-import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
+import { listLeftCommits } from './submodule-work.ts'
+import { findEntry, forgetEntry } from './worktree-entry.ts'
 import { bringBranchHere, readPrefix, readWorktrees } from './worktrees.ts'
 
 interface LostFolder {
@@ -45,9 +46,11 @@ export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   if (!findWorktreeLoss(folder)) return true
   const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
-  const { commonDir } = await requireRepository(cwd)
+  const { commonDir, root } = await requireRepository(cwd)
   const entry = findEntry(commonDir, path)
   if (entry && existsSync(join(entry, 'locked'))) return false
+  // Commits of submodules that are only in the entry would be deleted with it.
+  if (entry && (await listLeftCommits(entry, root)).length) return false
   if (entry) await forgetEntry(entry)
   await addWorktreeFolder(cwd, path, ['--', path, branch])
   return existsSync(folder)

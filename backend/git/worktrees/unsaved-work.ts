@@ -1,16 +1,25 @@
 import { nameFew, pluralizeCount } from '@shared/count-text.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
-import { lstatSync, readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { findProgramIn } from '../../disk-space/folder-use.ts'
-import { comesBack, listOnlyHere } from '../../disk-space/only-here.ts'
+import { listOnlyHere } from '../../disk-space/only-here.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findArrival } from './arrival.ts'
 import { readNoted } from './noted-files.ts'
+import {
+  listLeftCommits,
+  listOwnCommits,
+  listSubmodules,
+  type RunIn,
+  runInWorktree,
+  type Submodule,
+} from './submodule-work.ts'
+import { findEntry } from './worktree-entry.ts'
 import { findWorktree } from './worktrees.ts'
 
 export interface UnsavedWork {
@@ -20,17 +29,9 @@ export interface UnsavedWork {
   /** Ignored files that would be lost. A folder with many such files is listed by its own name. */
   ignored: string[]
   repositories: string[]
+  /** For each submodule with work of its own: whether files have changed, which are new, and how many commits are only there. */
+  submodules: { path: string; uncommitted: boolean; added: string[]; commits: number }[]
   program: string | null
-}
-
-/**
- * Runs git with the folders of the worktree given. Without them, git would record the new path of a moved worktree in the
- * repository.
- */
-export type RunIn = (args: readonly string[], input?: string) => Promise<string>
-export function runInWorktree(place: string, gitDir: string): RunIn {
-  const env = { GIT_DIR: gitDir, GIT_WORK_TREE: place }
-  return (args, input) => runGit(place, args, { env, ...(input !== undefined && { input }) })
 }
 
 /** Options of `git status`. They ignore changes within submodules, which are checked separately. */
@@ -76,30 +77,49 @@ async function countLostCommits({ cwd, branch, head, targetBranch = null }: Comm
   return lost.filter(commit => left.has(commit)).length
 }
 
-/**
- * Tells if a submodule has work that isn't on its remote. Git is given the submodule's folders, because the submodule's settings
- * still name the path from before the worktree was moved.
- */
-async function hasOwnWork(module: string): Promise<boolean> {
-  try {
-    const [, gitDir = ''] = /^gitdir: (.*)$/m.exec(readFileSync(join(module, '.git'), 'utf8')) ?? []
-    const run = runInWorktree(module, resolve(module, gitDir))
-    const entries = (await run(['status', ...STATUS])).split('\0').filter(Boolean)
-    if (entries.some(entry => !entry.startsWith('!! ') || !comesBack(module, entry.slice(3)))) return true
-    return Number(await run(['rev-list', '--count', '--all', 'HEAD', '--not', '--remotes'])) > 0
-  } catch {
-    return true
+const toSubmoduleWork = (left: { path: string; commits: number }) => ({
+  uncommitted: false,
+  added: [] as string[],
+  ...left,
+})
+/** Finds the work in a submodule that would be lost with the worktree, and its ignored files. */
+async function readSubmodule(
+  submodule: Submodule,
+  projectRoot: string,
+): Promise<Pick<UnsavedWork, 'ignored' | 'submodules'>> {
+  const { gitDir, path, place, run } = submodule
+  const [status, own] = await Promise.all([
+    run(['status', ...STATUS]),
+    listOwnCommits(submodule, ['--all', 'HEAD'], projectRoot),
+  ])
+  const entries = status.split('\0').filter(Boolean)
+  const list = (mark: string) => entries.flatMap(entry => (entry.startsWith(mark) ? entry.slice(3) : []))
+  const [ignored, added] = [list('!! '), list('?? ')]
+  const uncommitted = ignored.length + added.length < entries.length
+  const onlyHere = listOnlyHere({ place, gitDir, projectRoot: join(projectRoot, path) }, ignored)
+  return {
+    ignored: onlyHere.map(name => `${path}/${name}`),
+    submodules:
+      uncommitted || added.length || own.length ? [{ path, uncommitted, added, commits: own.length }] : [],
   }
 }
-/** Lists the nested repositories of a worktree, except submodules whose work is all on a remote. */
-async function findRepositories(place: string, run: RunIn): Promise<string[]> {
-  const found = surveyFolder(place).repositories.map(path => path.slice(place.length + 1))
-  if (!found.length) return []
-  const listed = (await run(['ls-files', '--stage', '-z'])).split('\0')
-  const modules = new Set(listed.flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []))
-  const hasOwn = async (path: string) => !modules.has(path) || (await hasOwnWork(join(place, path)))
-  const own = await Promise.all(found.map(hasOwn))
-  return found.filter((_, at) => own[at])
+/** Finds the work in all repositories within a worktree. What isn't a submodule, or can't be read, counts as a whole. */
+async function readNested(
+  { gitDir, place, projectRoot }: Pick<Checkout, 'gitDir' | 'place' | 'projectRoot'>,
+  run: RunIn,
+): Promise<Pick<UnsavedWork, 'ignored' | 'repositories' | 'submodules'>> {
+  const others = new Set(surveyFolder(place).repositories.map(path => path.slice(place.length + 1)))
+  const present = others.size ? await listSubmodules(place, run) : []
+  const left = await listLeftCommits(gitDir, projectRoot, present)
+  const found = { ignored: [] as string[], submodules: left.map(toSubmoduleWork) }
+  for (const submodule of present) {
+    const work = await readSubmodule(submodule, projectRoot).catch(() => null)
+    if (!work) continue
+    others.delete(submodule.path)
+    found.ignored.push(...work.ignored)
+    found.submodules.push(...work.submodules)
+  }
+  return { ...found, repositories: [...others] }
 }
 
 /** Programs that end within this time don't count as work, such as git called by a shell's prompt. */
@@ -127,24 +147,24 @@ export async function readUnsavedWork({
   targetBranch,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
-  const [status, isHiding, isPutAside, commits, repositories, program] = await Promise.all([
+  const [status, isHiding, isPutAside, commits, nested, program] = await Promise.all([
     run(['status', ...STATUS]),
     hasHiddenChanges(place, run),
     hasAutostash(gitDir),
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
       countLostCommits({ cwd: projectRoot, branch, head: head.trim(), targetBranch }),
     ),
-    findRepositories(place, run),
+    readNested({ gitDir, place, projectRoot }, run),
     findWorker(place),
   ])
   const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
   const entries = status.split('\0').filter(entry => entry && !first.has(entry.slice(3)))
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
+    ...nested,
     uncommitted: ignored.length < entries.length || isHiding || isPutAside,
     commits,
-    ignored: listOnlyHere({ place, gitDir, projectRoot }, ignored),
-    repositories,
+    ignored: [...listOnlyHere({ place, gitDir, projectRoot }, ignored), ...nested.ignored],
     program,
   }
 }
@@ -160,7 +180,10 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
   const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) {
     const commits = await countLostCommits({ ...worktree, cwd, targetBranch })
-    return { uncommitted: false, commits, ignored: [], repositories: [], program: null }
+    const { commonDir, root } = await requireRepository(cwd)
+    const entry = findEntry(commonDir, path)
+    const submodules = entry ? (await listLeftCommits(entry, root)).map(toSubmoduleWork) : []
+    return { uncommitted: false, commits, ignored: [], repositories: [], submodules, program: null }
   }
   const [{ root }, { gitDir }] = await repositories
   const { branch } = worktree
@@ -169,11 +192,23 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
 
 /** Describes the unsaved work in phrases that can follow "It holds". */
 export function describeUnsavedWork(work: UnsavedWork): string[] {
-  const { uncommitted, commits, ignored, repositories } = work
+  const { uncommitted, commits, ignored, repositories, submodules } = work
+  const describeSubmodule = ({
+    path,
+    uncommitted: isChanged,
+    added,
+    commits: own,
+  }: (typeof submodules)[number]) => [
+    isChanged && `uncommitted changes in the submodule ${path}`,
+    added.length > 0 && `${nameFew(added)}, new in the submodule ${path}`,
+    own &&
+      `${pluralizeCount(own, 'commit')} of the submodule ${path} that ${own > 1 ? 'exist' : 'exists'} nowhere else`,
+  ]
   const name = (found: string[], why: string) => found.length > 0 && `${nameFew(found)}, ${why}`
   return [
     uncommitted && 'uncommitted changes',
     commits && `${pluralizeCount(commits, 'commit')} that no other branch has`,
+    ...submodules.flatMap(describeSubmodule),
     name(ignored, 'which git ignores'),
     name(repositories, 'a repository of its own'),
   ].filter(text => typeof text === 'string' && text !== '') as string[]

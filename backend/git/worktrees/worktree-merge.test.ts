@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
@@ -34,6 +34,8 @@ const merge = (message: string, targetBranch = 'main') =>
     autoStageAll: true,
     isWritten: true,
   })
+const readTask = () =>
+  readTaskWork({ projectCwd: cwd, worktreePath: tree, beganOn: 'main', mode: 'merge', paths: [] })
 const preview = () => previewWorktreeMerge({ projectCwd: cwd, worktreePath: tree, targetBranch: 'main' })
 
 test('previews and merges commits and uncommitted changes, which need a message', async () => {
@@ -63,8 +65,7 @@ test('a preview leaves nothing in the repository, whatever the files hold', asyn
   const count = () => repo.git('count-objects')
   const before = count()
   const { files } = await preview()
-  const work = { projectCwd: cwd, worktreePath: tree, beganOn: 'main', mode: 'merge' as const, paths: [] }
-  const { conflict, paths } = await readTaskWork(work)
+  const { conflict, paths } = await readTask()
   expect(files).toMatchObject([
     { path: 'file', kind: 'modified', additions: 1 },
     { path: 'model.bin', kind: 'added', binary: true },
@@ -72,6 +73,15 @@ test('a preview leaves nothing in the repository, whatever the files hold', asyn
   expect([conflict, paths]).toEqual([null, ['file', 'model.bin']])
   const merge = { projectCwd: cwd, worktreePath: tree, targetBranch: 'main', message: 'add model' }
   expect([await wouldMergeWorktree(merge), count()]).toEqual([true, before])
+})
+
+test('a merge also brings files that lie outside of a sparse checkout', async () => {
+  inTree('sparse-checkout', 'set', '--cone', 'docs')
+  mkdirSync(join(tree, 'src'))
+  writeFileSync(join(tree, 'src/new'), 'x\n')
+  expect(await readTask()).toMatchObject({ paths: ['src/new'] })
+  await merge('add new')
+  expect(repo.git('show', '--name-only', '--format=')).toBe('src/new\n')
 })
 
 test('files that a new worktree had before anybody worked there are no work', async () => {

@@ -18,6 +18,7 @@ import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
+import { findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findWorktree, type Worktree } from './worktrees.ts'
 
@@ -42,7 +43,11 @@ const OPERATIONS = {
  * Explains why the worktree's current state has only a part of its work, for example during a rebase or on another branch. Null
  * when it has everything. Merging a part would look like success, and the worktree would be deleted with the rest.
  */
-export async function findMissingWork(worktreePath: string, target: string): Promise<Failure | null> {
+export async function findMissingWork(
+  worktreePath: string,
+  target: string,
+  projectCwd: string,
+): Promise<Failure | null> {
   const repository = await requireRepository(worktreePath)
   const { gitDir, root } = repository
   const { kind = 'merge' } = (await readOperation(gitDir, [])) ?? {}
@@ -53,6 +58,8 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
       message: `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
+  const inSubmodules = await findMissingInSubmodules(root, target, projectCwd)
+  if (inSubmodules) return inSubmodules
   const current = await currentBranch(root)
   const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
   const tip = own && (await findCommit(root, own))
@@ -200,7 +207,7 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
-  const missing = await findMissingWork(worktreePath, before)
+  const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath, { objects })

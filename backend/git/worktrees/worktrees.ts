@@ -23,6 +23,8 @@ export interface Worktree {
   head: string
   dirty: boolean
   prunable: boolean
+  /** Submodules that have their files in the project's folder, but not in this one. */
+  emptySubmodules?: string[]
   /**
    * The folder in the worktree that corresponds to the project's. It is a subfolder if the project is only a part of its
    * repository.
@@ -77,6 +79,18 @@ export async function readPrefix(cwd: string): Promise<string> {
   return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
 }
 
+/** Finds submodules that still have to be fetched into a worktree. */
+async function findEmptySubmodules(projectRoot: string, root: string): Promise<string[]> {
+  if (!existsSync(join(root, '.gitmodules'))) return []
+  const read = ['config', '--file', '.gitmodules', '-z', '--get-regexp', String.raw`^submodule\..*\.path$`]
+  // Git ends with 1 if no submodule is listed, and with 3 or 128 if the file is damaged.
+  const listed = (await runGit(root, read, { goodCodes: [1, 3, 128] })).split('\0').filter(Boolean)
+  const hasFiles = (place: string, path: string) => existsSync(join(place, path, '.git'))
+  return listed
+    .map(entry => entry.slice(entry.indexOf('\n') + 1))
+    .filter(path => existsSync(join(root, path)) && !hasFiles(root, path) && hasFiles(projectRoot, path))
+}
+
 /**
  * Reads all other worktrees of a project, or only that at `path`. Each costs a `git status`, which can take seconds in a large one.
  * The project's own folder may be a worktree, too. It is left out, because whatever is listed can be merged and deleted.
@@ -84,13 +98,15 @@ export async function readPrefix(cwd: string): Promise<string> {
 export async function listWorktrees({ cwd, path }: { cwd: string; path?: string }): Promise<Worktree[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
   const others = linked.filter(known => !isSamePlace(join(known.path, prefix), cwd))
+  const { root } = await requireRepository(cwd)
   const wanted = path === undefined ? others : others.filter(known => isSamePlace(known.path, path))
   return await Promise.all(
     wanted.map(async worktree => {
       const prunable = worktree.prunable || !existsSync(worktree.path)
       // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
-      return { ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }
+      const emptySubmodules = prunable ? [] : await findEmptySubmodules(root, worktree.path).catch(() => [])
+      return { ...worktree, prunable, dirty, emptySubmodules, folder: join(worktree.path, prefix) }
     }),
   )
 }

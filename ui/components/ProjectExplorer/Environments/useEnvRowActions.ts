@@ -9,6 +9,7 @@ import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { fetchSubmodules } from '@/store/git/fetch-submodules.ts'
 import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -170,6 +171,14 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
           icon: 'i-lucide-arrow-down-to-line',
           needs: 'allowGitMutations',
           action: () => updateFromPullRequest(env),
+        })
+      if (worktree.emptySubmodules)
+        work.push({
+          label: 'Fetch submodules',
+          icon: 'i-lucide-download',
+          needs: 'allowTerminals',
+          opensPane: true,
+          action: () => fetchSubmodules(store, worktree.path),
         })
       const change: Entry[] = [
         {

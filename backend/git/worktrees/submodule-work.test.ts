@@ -1,0 +1,127 @@
+import { appendFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { toErrorMessage } from '@shared/errors.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { migrateWorktree, readTaskWork } from '../task-completion.ts'
+import { TestRepository } from '../test-repository.ts'
+import { removeWorktree } from './remove-worktree.ts'
+import { restoreWorktree } from './restore-worktree.ts'
+import { mergeWorktree } from './worktree-merge.ts'
+import { addWorktree, listWorktrees } from './worktrees.ts'
+
+// A program with the submodule `lib`, which has one of its own. An agent works in a worktree, where all of them are fetched.
+let app: TestRepository
+let tree: string
+beforeEach(async () => {
+  app = new TestRepository()
+  const settings = join(app.folder, 'settings')
+  const allowed = '[protocol "file"]\n\tallow = always\n[user]\n\tname = Test\n\temail = test@example.com\n'
+  writeFileSync(settings, `${allowed}[init]\n\tdefaultBranch = main\n`)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings)
+  const remoteOf = (name: string) => join(app.folder, `${name}.git`)
+  for (const name of ['deep', 'lib']) {
+    const own = join(app.folder, name)
+    app.git('init', '-q', '--bare', remoteOf(name))
+    app.git('clone', '-q', remoteOf(name), own)
+    writeFileSync(join(own, 'main.cpp'), 'int main() {}\n')
+    if (name === 'lib') app.git('-C', own, 'submodule', '--quiet', 'add', remoteOf('deep'), 'deep')
+    app.git('-C', own, 'add', '.')
+    app.git('-C', own, 'commit', '-qm', 'first')
+    app.git('-C', own, 'push', '-q', 'origin', 'main')
+  }
+  app.git('submodule', '--quiet', 'add', remoteOf('lib'), 'lib')
+  app.git('submodule', '--quiet', 'update', '--init', '--recursive')
+  app.commit('with lib')
+  const parent = join(app.folder, 'trees')
+  tree = (await addWorktree({ cwd: app.cwd, parent, name: 'fix', start: null })).path
+  inTree('.', 'submodule', '--quiet', 'update', '--init', '--recursive')
+})
+afterEach(() => app.remove())
+
+const inTree = (place: string, ...args: string[]) => app.git('-C', join(tree, place), ...args)
+const merge = () =>
+  mergeWorktree({
+    projectCwd: app.cwd,
+    worktreePath: tree,
+    targetBranch: 'main',
+    message: 'Read dates',
+    autoStageAll: true,
+  })
+const remove = async () =>
+  (await removeWorktree({ cwd: app.cwd, path: tree, onlyIfSaved: true, targetBranch: 'main' })).kept
+const readTask = () =>
+  readTaskWork({ projectCwd: app.cwd, worktreePath: tree, beganOn: 'main', mode: 'merge', paths: [] })
+function commitIn(place: string): void {
+  appendFileSync(join(tree, place, 'main.cpp'), '// dates\n')
+  inTree(place, 'commit', '-qam', 'Parse dates')
+}
+
+test("a merge waits until the submodules' commits are where others find them", async () => {
+  commitIn('lib/deep')
+  commitIn('lib')
+  const refusal = String(await merge().catch(toErrorMessage))
+  expect(refusal).toMatch(/Only this worktree has \w+ “Parse dates” in lib, \w+ “Parse dates” in lib\/deep/)
+  expect((await readTask()).missing?.message).toBe(refusal)
+  expect(await remove()).toContain('1 commit of the submodule lib that exists nowhere else')
+  // The person copies the command that the refusal names.
+  const [, command] = /in the worktree: (.*)$/.exec(refusal)!
+  for (const push of command!.split(' && ')) inTree('.', ...push.split(' ').slice(1))
+  await merge()
+  app.git('submodule', '--quiet', 'update', '--recursive')
+  expect(app.git('-C', 'lib/deep', 'log', '-1', '--format=%s')).toBe('Parse dates\n')
+  expect(await remove()).toBe(null)
+})
+
+test('a new commit of a submodule is not brought as an uncommitted change, which git would drop', async () => {
+  commitIn('lib')
+  inTree('lib', 'push', '-q', 'origin', 'HEAD:main')
+  const work = { projectCwd: app.cwd, worktreePath: tree, mode: 'uncommittedChanges' as const }
+  const refusal = "New commits of lib can't be brought as uncommitted changes"
+  await expect(migrateWorktree({ ...work, message: '' })).rejects.toThrow(refusal)
+  const { missing } = await readTaskWork({ ...work, beganOn: 'main', paths: [] })
+  expect(missing?.message).toContain(refusal)
+})
+
+test("a submodule's commits are also found if the project's copy of it has them", async () => {
+  commitIn('lib')
+  app.git('-C', 'lib', 'fetch', '-q', join(tree, 'lib'), 'HEAD:refs/heads/dates')
+  await merge()
+  app.git('submodule', '--quiet', 'update')
+  expect(await remove()).toBe(null)
+})
+
+test('what a build leaves in a submodule is no change to merge', async () => {
+  writeFileSync(join(tree, 'lib/deep/main.o'), 'built')
+  writeFileSync(join(tree, 'new.cpp'), 'int x;\n')
+  expect(await readTask()).toMatchObject({ paths: ['new.cpp'], missing: null })
+  await merge()
+  expect(app.git('show', '--name-only', '--format=')).toBe('new.cpp\n')
+  expect(await remove()).toBe('it holds main.o, new in the submodule lib/deep')
+})
+
+test('changed files of a submodule are named, because only the submodule can commit them', async () => {
+  appendFileSync(join(tree, 'lib/main.cpp'), '// dates\n')
+  await expect(merge()).rejects.toThrow('Files in lib have changed')
+  expect(await readTask()).toMatchObject({ isUncommitted: false, missing: { reason: 'needsTerminal' } })
+})
+
+test.each<[string, () => unknown]>([
+  ['its submodule is given up', () => inTree('.', 'submodule', '--quiet', 'deinit', '--force', 'lib')],
+  ['its folder is deleted by hand', () => rmSync(tree, { recursive: true })],
+])("a worktree keeps its submodule's commits after %s", async (_, giveUp) => {
+  commitIn('lib')
+  inTree('.', 'commit', '-qam', 'Take the new lib')
+  app.git('merge', '-q', 'velmora/fix')
+  giveUp()
+  await restoreWorktree({ cwd: app.cwd, folder: tree, wasRemoved: false })
+  expect(await remove()).toBe('it holds 1 commit of the submodule lib that exists nowhere else')
+})
+
+test('a new worktree names the submodules that are still to be fetched', async () => {
+  const parent = join(app.folder, 'trees')
+  const { path } = await addWorktree({ cwd: app.cwd, parent, name: 'late', start: null })
+  expect(await listWorktrees({ cwd: app.cwd })).toMatchObject([
+    { path: tree, emptySubmodules: [] },
+    { path, emptySubmodules: ['lib'] },
+  ])
+})
