@@ -20,3 +20,9 @@ export async function findLfsFiles(root: string, paths: readonly string[]): Prom
   const found = await readAttributes(root, ['filter'], paths)
   return new Set(paths.filter(path => found.get(path)![0] === 'lfs'))
 }
+
+/** Tells if a file can't be merged line by line: the repository says so, or git has only a pointer to its content. */
+export async function isMergedWhole(root: string, path: string): Promise<boolean> {
+  const [filter, merge] = (await readAttributes(root, ['filter', 'merge'], [path])).get(path)!
+  return filter === 'lfs' || merge === 'unset' || merge === 'binary'
+}
