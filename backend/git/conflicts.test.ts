@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
+import { keepModelsByLfs } from './fake-lfs.ts'
 import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { TestRepository } from './test-repository.ts'
@@ -175,6 +176,32 @@ test('a binary or deleted file in conflict is told from one that was edited sinc
     expect(await gitChanges.readConflictFile({ cwd, path })).toMatchObject({ isEdited: false })
     repo.write(path, 'edited\0')
     expect(await gitChanges.readConflictFile({ cwd, path })).toMatchObject({ isEdited: true })
+  }
+})
+
+test("a file that git doesn't merge line by line is settled with the content of one side", async () => {
+  keepModelsByLfs(repo)
+  const PATHS = ['car.bin', 'some.lock']
+  const commit = (text: string) => {
+    for (const path of PATHS) repo.write(path, text)
+    repo.commit(text)
+  }
+  repo.write('.git/info/attributes', '*.lock -merge\n')
+  commit('base')
+  repo.git('switch', '-qc', 'other')
+  commit('theirs')
+  repo.git('switch', '-q', 'main')
+  commit('ours')
+  expect(() => repo.git('merge', 'other')).toThrow('git merge')
+  expect(read('car.bin')).toContain('<<<<<<<')
+  for (const path of PATHS) {
+    expect(await gitChanges.readConflictFile({ cwd, path })).toMatchObject({
+      binary: true,
+      isEdited: false,
+      oursText: null,
+    })
+    await gitChanges.resolveConflictFile({ cwd, path, resolution: { kind: 'side', side: 'theirs' } })
+    expect(read(path)).toBe('theirs')
   }
 })
 

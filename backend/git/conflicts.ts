@@ -3,6 +3,7 @@ import { lstat, readlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { readPlainFile } from '../read-plain-file.ts'
+import { isMergedWhole } from './reads/attributes.ts'
 import { MAX_TEXT } from './reads/file-texts.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { exactPath, requireRepository } from './repository.ts'
@@ -52,7 +53,11 @@ async function isEdited(root: string, path: string, stages: Iterable<string>): P
   for (const version of [...[...stages].map(stage => `-${stage}`), 'AUTO_MERGE'])
     if ((await runGit(root, [...compare, version, '--', exactPath(path)]).catch(() => path)) === '')
       return false
-  return true
+  // Git LFS takes pointers with git's markers for a new content, so they are compared as they are.
+  const merged = await runGit(root, ['rev-parse', '--verify', '--quiet', `AUTO_MERGE:${path}`]).catch(
+    () => '',
+  )
+  return !merged || merged !== (await runGit(root, ['hash-object', '--no-filters', '--', path]))
 }
 /** Reads the common, our and their version of a file, and the one on disk, and finds the encoding of those that aren't in UTF-8. */
 async function readVersions(root: string, path: string) {
@@ -81,7 +86,9 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
     bytes === null || bytes === 'tooLong' || isBinary(bytes) ? null : decodeVersion(encoding, bytes),
   )
   const binary =
-    [...stages.values()].some(isSubmodule) || versions.some((bytes, i) => bytes !== null && texts[i] === null)
+    [...stages.values()].some(isSubmodule) ||
+    versions.some((bytes, i) => bytes !== null && texts[i] === null) ||
+    (await isMergedWhole(root, path))
   const [baseText, oursText, theirsText, worktreeText] = texts.map(text =>
     binary || text === null || text === undefined ? null : withLineFeeds(text),
   ) as (string | null)[]

@@ -14,6 +14,10 @@ const TAKES_FILES = /^(cherry-pick|merge|pull|rebase)$/
 const after = (args: readonly string[], option: RegExp) =>
   args.slice(args.findIndex(arg => option.test(arg)) + 1 || args.length)
 
+/** Returns a git command and its arguments, without the options before it. */
+export const findCommand = (given: readonly string[]): readonly string[] =>
+  given.slice(given.findIndex((arg, at) => !arg.startsWith('-') && given[at - 1] !== '-c'))
+
 interface NewBranch {
   name: string
   start: string | undefined
@@ -49,9 +53,7 @@ export async function withoutForksHooks<Result>(
   given: readonly string[],
   run: (options: readonly string[]) => Promise<Result>,
 ): Promise<Result> {
-  const [command = '', ...args] = given.slice(
-    given.findIndex((arg, at) => !arg.startsWith('-') && given[at - 1] !== '-c'),
-  )
+  const [command = '', ...args] = findCommand(given)
   if (READS.test(command)) return await run([])
   const created = findNewBranch(command, args)
   const source = created && (await findUntrustedFork(cwd, created.start))

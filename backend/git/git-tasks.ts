@@ -21,6 +21,7 @@ import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
 import { foreseeChange } from './foresee.ts'
 import { hasCommit, readHead } from './repository.ts'
+import { readOrigin } from './repository-origin.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
 import {
@@ -157,6 +158,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readCommitStats,
     readFileHistory,
     readHead,
+    readOrigin,
     readPatch,
     readRefDiff,
     readRefFile,

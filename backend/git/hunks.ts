@@ -1,5 +1,6 @@
 import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { splitLines } from '@shared/line-diff.ts'
+import { findLfsFiles } from './reads/attributes.ts'
 import { decodeWholePatch, parseWholePatch, readWholePatch } from './reads/file-texts.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -71,7 +72,9 @@ export async function toggleHunk({ cwd, path, staged, hunk }: ChangeHunk): Promi
   const bytes = await readWholePatch(root, path, staged)
   const shown = await decodeWholePatch(bytes, { cwd: root, path })
   const exact = parseWholePatch(bytes.toString(BYTES))
-  if (!exact?.hasLines || exact.oldText === null || exact.newText === null)
+  // Only `git add` lets Git LFS store the content. A patch would stage a pointer to nothing.
+  const isOfLfs = (await findLfsFiles(root, [path])).size > 0
+  if (isOfLfs || !exact?.hasLines || exact.oldText === null || exact.newText === null)
     throw new GitError('This file can only be staged as a whole.')
   const texts = takeHunk(
     { old: splitLines(shown?.oldText ?? ''), new: splitLines(shown?.newText ?? '') },

@@ -461,7 +461,11 @@ test('a device cannot leave its folder by a branch in which a project is a link'
   git('checkout', 'main')
 
   allow('allowProjectManagement', 'allowGitMutations', 'allowAiSessions')
-  const projects = createProjectService(backend, { onFolderChosen() {}, onMoved: async () => {} })
+  const projects = createProjectService(backend, {
+    onFolderChosen() {},
+    onMoved: async () => {},
+    readOrigin: async () => null,
+  })
   onTestFinished(() => projects.close!())
   const add = async (name: string, from?: Client) => {
     const path = join(repository, name)

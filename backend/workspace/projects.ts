@@ -14,10 +14,11 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { moveStoredFolders } from '../storage/real-places.ts'
 import { TaskStore } from '../tasks/task-store.ts'
-import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
+import { changeAppData, findProject, listProjects, putProject, readPart } from './app-data.ts'
 import { customGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
 import { acceptFolder, hasFolder, requireProjectFolder } from './project-folder.ts'
+import { ProjectOrigins, type ReadOrigin } from './project-origins.ts'
 import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
@@ -42,6 +43,7 @@ export function createProjectService(
   {
     onFolderChosen,
     onMoved,
+    readOrigin,
   }: {
     onFolderChosen: (projectId: string) => void
     /**
@@ -49,15 +51,22 @@ export function createProjectService(
      * paths, too.
      */
     onMoved: (moves: FolderMoves) => Promise<void>
+    readOrigin: ReadOrigin
   },
 ): Service {
   const documents = () => backend.database.documents
   const tasks = new TaskStore(() => backend.database)
+  const origins = new ProjectOrigins(documents, readOrigin)
   /** Projects are searched for scripts one after the other, because all of them may have changed before the start. */
   let scanned = Promise.resolve()
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
-    hasFolder: project => hasFolder(documents(), project),
+    async hasFolder(project) {
+      const isThere = await hasFolder(documents(), project)
+      // Errors are ignored: the repository is asked again after the next start.
+      if (isThere) void offerFormer(project).catch(() => {})
+      return isThere
+    },
     onMissing: ids => backend.emit('projects:folders', ids),
     onScriptsChanged: projectId => (scanned = scanned.then(() => rescan(projectId))),
   })
@@ -97,6 +106,19 @@ export function createProjectService(
       if (!(await hasFolder(documents(), project))) return project
     return documents().get<Project>(REMOVED, path) ?? documents().list<Project>(REMOVED).find(hasMovedHere)
   }
+  /**
+   * Offers the tasks and scripts of a removed or missing project to a new one from the same repository, which was cloned anew or
+   * copied. The person decides, because they may want both.
+   */
+  async function offerFormer(project: Project): Promise<void> {
+    if (!(await origins.note(project)) || !isUnused(project)) return
+    const isFormer = (other: Project) =>
+      other.id !== project.id && origins.isSame(other, project) && !isUnused(other)
+    let former = documents().list<Project>(REMOVED).find(isFormer)
+    for (const other of listProjects(documents()).filter(isFormer))
+      if (!(await hasFolder(documents(), other))) former = other
+    if (former) backend.emit('projects:former-found', { former, path: project.path })
+  }
   /** Returns the new folders of a project, of all that has moved with it, and of other projects there, some of which may have stayed. */
   async function listMoves({ id, path: from }: Project, to: string): Promise<FolderMoves> {
     if (from === to) return {}
@@ -110,7 +132,10 @@ export function createProjectService(
     return moves
   }
   /** Whether a project holds nothing of the person's, so that another one can take its folder. */
-  const isUnused = (project: Project) => !customGroups(project).length && !tasks.listTasks(project.id).length
+  const isUnused = (project: Project) =>
+    !customGroups(project).length &&
+    !tasks.listTasks(project.id).length &&
+    !readPart(documents(), 'automations').some(({ projectId }) => projectId === project.id)
   /** Changes a project's folder, and replaces the old path in all stored records. */
   async function relocate(before: Project, path: string): Promise<AppDataChange> {
     const { id } = before
@@ -119,7 +144,9 @@ export function createProjectService(
     const changed = changeAppData(backend.database, () => {
       const other = listProjects(documents()).find(known => known.id !== id && isSamePlace(known.path, path))
       if (other && !isUnused(other))
-        throw new Error(`This folder is already the project ${other.name}, with tasks or scripts of its own.`)
+        throw new Error(
+          `This folder is already the project ${other.name}, with tasks, scripts or automations.`,
+        )
       if (other) documents().delete('project', other.id)
       // The project was removed while its folder was at the old path.
       if (!documents().get('project', id)) putProject(documents(), before)
@@ -129,6 +156,7 @@ export function createProjectService(
       const scriptGroups = [...found, ...customGroups(project)]
       putProject(documents(), { ...project, path, name: nameOf(path), scriptGroups })
       acceptFolder(documents(), id)
+      origins.forget(id)
     })
     watch.follow()
     onFolderChosen(id)
@@ -150,7 +178,9 @@ export function createProjectService(
           if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return
           putProject(documents(), former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
           documents().delete(REMOVED, path)
-          if (former) acceptFolder(documents(), former.id)
+          if (!former) return
+          acceptFolder(documents(), former.id)
+          origins.forget(former.id)
         })
         watch.follow()
         const added = listProjects(documents()).find(project => isSamePlace(project.path, path))
@@ -167,8 +197,12 @@ export function createProjectService(
         watch.follow()
         return changed
       },
-      relocate_project: async ({ projectId, path }) =>
-        relocate(findProject(documents(), projectId), await checkProjectFolder(path)),
+      async relocate_project({ projectId, path }) {
+        const removed = documents()
+          .list<Project>(REMOVED)
+          .find(({ id }) => id === projectId)
+        return await relocate(removed ?? findProject(documents(), projectId), await checkProjectFolder(path))
+      },
       check_project_folders: () => watch.check(),
       async get_nearest_existing_folder({ projectId }) {
         let folder = findProject(documents(), projectId).path

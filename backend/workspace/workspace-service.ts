@@ -15,6 +15,7 @@ export function createWorkspaceService(
 ): Service {
   const logos = createProjectLogos(backend, forges.ownerPicture)
   const projects = createProjectService(backend, {
+    readOrigin: request => gitClient.run('readOrigin', request),
     onFolderChosen(projectId) {
       void logos.detect(projectId).catch(() => {})
       forges.lookNow()

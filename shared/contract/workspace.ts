@@ -258,6 +258,8 @@ export interface WorkspaceEvents {
   'app-data:changed': AppDataChange
   /** The ids of projects whose folders are missing. */
   'projects:folders': string[]
+  /** A new project's repository is that of a removed or missing project, which has tasks or scripts of the person. */
+  'projects:former-found': { former: Project; path: string }
   'scan:completed': { project: Project }
   /** Files that a scan couldn't read. Only reported for scans that the person started. */
   'scan:problem': { message: string }

@@ -672,6 +672,7 @@ export const EVENT_RIGHTS = {
   'pane-status:changed': 'payload',
   'app-data:changed': 'read',
   'projects:folders': 'read',
+  'projects:former-found': 'desktop',
   'scan:completed': 'read',
   'scan:problem': 'read',
   'project-logo:changed': 'read',

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { runGit } from '../run-git.ts'
+import { readAttributes } from './attributes.ts'
 
 /** A file of a repository. The repository may name its encoding. */
 export interface TextPlace {
@@ -42,14 +43,13 @@ async function getEncoding(name: string): Promise<Encoding | null> {
     encode: text => iconv.encode(text, name),
   }
 }
-async function readAttributes({ cwd, path }: TextPlace, ...names: string[]): Promise<string[]> {
-  const output = await runGit(cwd, ['check-attr', '-z', ...names, '--', path])
-  const values = output.split('\0').filter((_, index) => index % 3 === 2)
+async function readNames({ cwd, path }: TextPlace, ...names: string[]): Promise<string[]> {
+  const values = (await readAttributes(cwd, names, [path])).get(path)!
   return values.filter(value => !['unspecified', 'set', 'unset'].includes(value))
 }
 /** Returns the encoding that a file has on disk, while git keeps it in UTF-8. Null if both are the same, as for nearly all files. */
 export async function findDiskEncoding(place: TextPlace): Promise<Encoding | null> {
-  const [name] = await readAttributes(place, 'working-tree-encoding')
+  const [name] = await readNames(place, 'working-tree-encoding')
   return name ? await getEncoding(name) : null
 }
 /**
@@ -59,7 +59,7 @@ export async function findDiskEncoding(place: TextPlace): Promise<Encoding | nul
 async function listNamed(place: TextPlace): Promise<string[]> {
   const settings = ['config', '-z', '--get-regexp', String.raw`^(gui\.encoding|i18n\.commitencoding)$`]
   const [ofFile, ofAll] = await Promise.all([
-    readAttributes(place, 'working-tree-encoding', 'encoding').catch(() => []),
+    readNames(place, 'working-tree-encoding', 'encoding').catch(() => []),
     runGit(place.cwd, settings, { goodCodes: [1] }).catch(() => ''),
   ])
   return [...ofFile, ...ofAll.split('\0').flatMap(entry => entry.split('\n')[1] || [])]

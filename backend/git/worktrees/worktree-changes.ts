@@ -9,6 +9,7 @@ import type {
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
 import { openPlainFile, readPlainFile } from '../../read-plain-file.ts'
+import { findLfsFiles, WITHOUT_LFS } from '../reads/attributes.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
 import { findPullPush } from '../push-target.ts'
@@ -171,8 +172,8 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
   // Starts reading before the repository's root is known, to save time. Git gives paths relative to the root in any case.
   const reads = Promise.all([
     readGitStatus({ root: cwd }, 'all'),
-    runGit(cwd, ['diff', '--cached', ...LIST_FILES]),
-    runGit(cwd, ['diff', ...LIST_FILES]),
+    runGit(cwd, ['diff', '--cached', ...LIST_FILES, ...WITHOUT_LFS]),
+    runGit(cwd, ['diff', ...LIST_FILES, ...WITHOUT_LFS]),
   ])
   reads.catch(() => {})
   const repository = await findRepository(cwd)
@@ -187,6 +188,16 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
       return [path, await readFileKey(join(root, path), index < MAX_READ_FILES)] as const
     }),
   )
+  // Git LFS stores what it is asked to compare, so the lines of its files aren't counted.
+  const uncounted = status.entries.filter(
+    ({ path, stagedKind, unstagedKind }) =>
+      (stagedKind && !stagedFiles.has(path)) ||
+      (unstagedKind && unstagedKind !== 'untracked' && !unstagedFiles.has(path)),
+  )
+  const ofLfs = await findLfsFiles(
+    root,
+    uncounted.map(({ path }) => path),
+  )
   const describe = (entry: StatusEntry, file: Partial<GitDiffFile> | undefined, contentKey: string) => ({
     path: entry.path,
     previousPath: entry.previousPath,
@@ -195,7 +206,7 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
     conflictStatus: entry.conflictStatus,
     additions: file?.additions ?? 0,
     deletions: file?.deletions ?? 0,
-    binary: file?.binary ?? false,
+    binary: file?.binary ?? ofLfs.has(entry.path),
     contentKey,
     fileKey: files.get(entry.path)!.key,
   })

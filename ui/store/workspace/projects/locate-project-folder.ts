@@ -1,7 +1,6 @@
 import { type Ref, ref } from 'vue'
 import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '../../useVelmora.ts'
-import { tellFolderFound } from './project-folders.ts'
 import type { RelocateProjectResult } from './projects-slice.ts'
 
 /** Path of the user's home folder. Empty until it is loaded. */
@@ -28,8 +27,10 @@ export function useLocateProjectFolder(): {
   async function locate(projectId: string, quiet = false): Promise<RelocateProjectResult> {
     const name = store.getProjectById(projectId)?.name ?? 'Folder'
     const result = await store.relocateProject(projectId)
-    if (result.ok) void tellFolderFound({ name, path: result.path }, () => locate(projectId))
-    else if ('error' in result && !quiet)
+    if (result.ok) {
+      const { tellFolderFound } = await import('./folder-notices.ts')
+      void tellFolderFound({ name, path: result.path }, () => locate(projectId))
+    } else if ('error' in result && !quiet)
       toasts.add({
         title: 'Unable to locate folder',
         description: result.error,

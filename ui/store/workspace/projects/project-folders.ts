@@ -1,9 +1,6 @@
 import type { FileFilter } from '@shared/bridge-channels.ts'
-import type { Project } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { abbreviateHomePath } from '@/model/app/texts/home-path.ts'
 import { getActivePlatformAdapter, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
 export type PathKind = 'folder' | 'file'
@@ -34,29 +31,6 @@ export function pickFolder(defaultPath: string | null = null): Promise<string | 
 }
 export function pickFile(filters?: FileFilter[]): Promise<string | null> {
   return pick(getActivePlatformAdapter().dialog.openFile({ filters }), 'file', null)
-}
-
-/** Tells that a project has another folder now. `chooseAgain` lets the person correct that. */
-export async function tellFolderFound(
-  { name, path }: Pick<Project, 'name' | 'path'>,
-  chooseAgain?: () => unknown,
-): Promise<void> {
-  const home = await getActivePlatformAdapter()
-    .paths.homeDir()
-    .catch(() => '')
-  useToastQueue().add({
-    title: `${name} found`,
-    description: `Now at ${abbreviateHomePath(path, home)}`,
-    icon: 'i-lucide-circle-check',
-    actions: chooseAgain && [
-      {
-        label: 'Choose another folder',
-        color: 'neutral',
-        variant: 'outline',
-        onClick: () => void chooseAgain(),
-      },
-    ],
-  })
 }
 
 /** Determines which project folders are missing, and checks that again whenever the window gets the focus. */

@@ -25,7 +25,7 @@ import type { ProjectSetupSlice } from './project-setup.ts'
 import type { UiStateSlice } from '../../app/ui-state-slice.ts'
 import type { Dashboards } from '../tabs/dashboards.ts'
 import { applyAppDataChange, changeAppData, followMoves } from '../base/app-data.ts'
-import { createFolderWatch, pickFolder, tellFolderFound } from './project-folders.ts'
+import { createFolderWatch, pickFolder } from './project-folders.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -69,6 +69,8 @@ type Others = Pick<ActivitySlice, 'findProjectWork' | 'stopActivityItem'> &
   Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'> &
   Pick<UiStateSlice, 'restorePersistedState'> &
   Pick<Dashboards, 'syncDashboardTabs'>
+
+const loadNotices = () => import('./folder-notices.ts')
 
 export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const { checkProjectFolders } = createFolderWatch(state)
@@ -116,7 +118,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     const added =
       projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
     if (!added) throw new Error('The selected folder was not registered as a project.')
-    if (moves) void tellFolderFound(added)
+    if (moves) void loadNotices().then(({ tellFolderFound }) => tellFolderFound(added))
     return { projectId: added.id, existed: before.has(added.id) }
   }
   async function scan(projectId: string): Promise<void> {
@@ -157,6 +159,16 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   }
   void subscribeBackendEvent('app-data:changed', followChange)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
+
+  async function relocate(projectId: string, path: string): Promise<string> {
+    await followChange(await invokeBackend('relocate_project', { projectId, path }))
+    state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
+    await others.followProject({ kind: 'relocated', projectId })
+    return findProject(projectId)?.path ?? path
+  }
+  void subscribeBackendEvent('projects:former-found', async found =>
+    (await loadNotices()).offerFormer(state, found, relocate),
+  )
 
   /** Removes placeholders for something that the removed project lacked. */
   function dropUnresolvedPanes(projectId: string): void {
@@ -256,10 +268,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       try {
         const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))
         if (!chosen) return { ok: false, cancelled: true }
-        await followChange(await invokeBackend('relocate_project', { projectId, path: chosen }))
-        state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
-        await others.followProject({ kind: 'relocated', projectId })
-        return { ok: true, path: findProject(projectId)?.path ?? chosen }
+        return { ok: true, path: await relocate(projectId, chosen) }
       } catch (error) {
         return { ok: false, error: toErrorMessage(error) }
       }
