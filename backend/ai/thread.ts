@@ -274,7 +274,7 @@ export class Thread {
     if (this.isWorking) this.queue.add({ ...prompt, modelText })
     else this.begin(prompt, { ...request, notes })
   }
-  /** Goes on with what a spent budget has held back, if it is no longer spent. */
+  /** Sends the prompts and resumes the goal that a spent budget has held back, if the budget is no longer spent. */
   continuePaid(): void {
     const { goal } = this.view
     if (this.spentBudget) return

@@ -254,7 +254,7 @@ export class Threads {
     }
   }
 
-  /** Called when budgets have changed or begun anew. Goes on with what a spent one has held back, in all threads. */
+  /** Called when budgets have changed or begun anew. Sends the prompts and resumes the goals that a spent budget has held back. */
   continuePaid(): void {
     const ids = new Set([...this.open.keys(), ...this.store.listContaining(BUDGET_SPENT)])
     for (const id of ids) this.find(id)?.continuePaid()
