@@ -35,6 +35,21 @@ test.each([
   expect(await end).toEqual({ reason: 'end_turn', usage: null })
 })
 
+test('a turn of Codex fails when it reports that, unless it recovers, although its answer ends as usual', async () => {
+  const status = (type: string) =>
+    turns.hear({ sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type } } } })
+  const answer = (...told: (() => void)[]) =>
+    turns.run(async () => {
+      for (const tell of told) tell()
+      return { reason: 'end_turn', usage: null }
+    })
+  const fail = () => status('systemError')
+  const explain = () => turns.hear(said('429 Too Many Requests\n\n'))
+  await expect(answer(fail, explain)).rejects.toThrow(/^429 Too Many Requests$/)
+  await expect(answer(fail, () => status('active'), explain)).resolves.toMatchObject({ reason: 'end_turn' })
+  await expect(answer(explain)).resolves.toMatchObject({ reason: 'end_turn' })
+})
+
 test("without a word about the end, only a silence ends it, but not while a tool runs or a question's open", async () => {
   const end = turns.run(() => turns.goOn())
   isBusy = true

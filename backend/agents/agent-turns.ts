@@ -1,7 +1,10 @@
 import type { SessionUpdate, StopReason } from '@agentclientprotocol/sdk'
+import { AgentRefusal } from './agent-connection.ts'
 import { contentText } from './tool-texts.ts'
 import type { TurnUsage } from './turn-usage.ts'
 
+/** The protocol's code for an error of the agent itself. */
+const INTERNAL_ERROR = -32603
 /**
  * After a silence of this length, work that an agent began by itself counts as done. Only silence can tell that if the agent
  * doesn't report it. Not while a tool runs or a question is open.
@@ -9,7 +12,7 @@ import type { TurnUsage } from './turn-usage.ts'
 const REST_MS = 10_000
 /** The silence for agents that usually report the end of such work. They may think for long without a word. */
 const LONG_REST_MS = 60_000
-/** The silence after the person has stopped such work. It is shorter than the time after which a stopped agent is ended. */
+/** The silence after such work was stopped or has failed. It is shorter than the time after which a stopped agent is ended. */
 const STOPPED_MS = 3000
 
 export interface TurnEnd {
@@ -27,13 +30,17 @@ function isWork(update: SessionUpdate): boolean {
     (kind === 'agent_message_chunk' || kind === 'agent_thought_chunk') && contentText(update.content) !== ''
   )
 }
+/** Returns the status that Codex adds to the session's title: "active", "idle", or "systemError" for a turn that has failed. */
+function codexStatus({ _meta }: SessionUpdate): unknown {
+  const { codex } = (_meta ?? {}) as { codex?: { threadStatus?: { type?: unknown } } }
+  return codex?.threadStatus?.type
+}
 /**
  * Tells if an agent reports that its work is done. The protocol has no message for that, but Claude Code adds the work's origin to
- * its cost, and Codex a status to the session's title. In the draft of the next version, it is a state of the session.
+ * its cost, and Codex has a status. In the draft of the next version, it is a state of the session.
  */
-function isRest({ _meta, ...update }: SessionUpdate & { state?: unknown }): boolean {
-  const { codex } = (_meta ?? {}) as { codex?: { threadStatus?: { type?: unknown } } }
-  return !!_meta?.['_claude/origin'] || codex?.threadStatus?.type === 'idle' || update.state === 'idle'
+function isRest(update: SessionUpdate & { state?: unknown }): boolean {
+  return !!update._meta?.['_claude/origin'] || codexStatus(update) === 'idle' || update.state === 'idle'
 }
 
 /**
@@ -49,6 +56,8 @@ export class AgentTurns {
   private reportsRest = false
   private isStopped = false
   private silence: NodeJS.Timeout | undefined
+  /** What Codex has said since it reported that the turn has failed. Undefined as long as it hasn't. */
+  private failure: string | undefined
 
   constructor(
     /** Asks for a turn, because the agent works without one. */
@@ -76,17 +85,24 @@ export class AgentTurns {
   async run(work: () => Promise<TurnEnd>): Promise<TurnEnd> {
     this.isOpen = this.hasBegun = true
     this.isStopped = false
+    this.failure = undefined
     const end = work()
     // If a held-back update throws, nothing waits for the end any more.
     end.catch(() => {})
     try {
       for (const begun of this.waiting.splice(0)) begun()
-      return await end
+      return this.requireSuccess(await end)
     } finally {
       this.isOpen = false
       this.own = undefined
       clearTimeout(this.silence)
     }
+  }
+  /** Throws if Codex has failed. Without a network, or with a spent limit, it only says so and then ends as if it was done. */
+  private requireSuccess(end: TurnEnd): TurnEnd {
+    if (end.reason === 'end_turn' && this.failure !== undefined)
+      throw new AgentRefusal(INTERNAL_ERROR, this.failure.trim() || 'it gave no reason')
+    return end
   }
   /** Waits until the agent has done what it began by itself. */
   goOn(): Promise<TurnEnd> {
@@ -96,6 +112,11 @@ export class AgentTurns {
     })
   }
   hear(update: SessionUpdate): void {
+    const status = codexStatus(update)
+    if (status === 'systemError') this.failure = ''
+    else if (status === 'active') this.failure = undefined
+    if (this.failure !== undefined && update.sessionUpdate === 'agent_message_chunk')
+      this.failure += contentText(update.content)
     const rests = isRest(update)
     this.reportsRest ||= rests
     if (rests) this.own?.end({ reason: 'end_turn', usage: null })
@@ -110,7 +131,8 @@ export class AgentTurns {
       if (this.isBusy()) this.awaitSilence()
       else this.own?.end({ reason: 'end_turn', usage: null, isGuessed: true })
     }
-    this.silence = setTimeout(rest, this.isStopped ? STOPPED_MS : usual)
+    const isOver = this.isStopped || this.failure !== undefined
+    this.silence = setTimeout(rest, isOver ? STOPPED_MS : usual)
   }
   stop(): void {
     this.isStopped = true

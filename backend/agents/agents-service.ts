@@ -44,7 +44,7 @@ export function createAgentsService(backend: Backend): Service {
   }
   backend.onEvent('settings:changed', noteUsedAgents)
   async function readLater(): Promise<void> {
-    // The page is told the agents again below, because with the person's tools more of them can run.
+    // More agents can run once the PATH of the person's login shell is known, so `tell` sends the list to the page again.
     await learnLoginEnvironment()
     await learnNodeVersion()
     await removeOtherPrograms(takenAgents())

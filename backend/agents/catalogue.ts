@@ -64,7 +64,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     version: '0.61.0',
     npmPackage: '@google/gemini-cli',
     args: ['--acp'],
-    // This agent asks which method to use, so it needs no arguments.
+    // Gemini asks in the terminal how to sign in, so no method needs arguments.
     signIn: { args: { 'oauth-personal': [], 'gemini-api-key': [], 'vertex-ai': [] } },
     command: 'gemini',
   },

@@ -71,7 +71,7 @@ export class GoalKeeper {
     }
     this.record.change(view => (view.nextStep ??= step))
   }
-  /** Called when all that the agent has waited for has ended. Returns false if it works on no goal. */
+  /** Called when a background command has ended while the agent waits. Returns false if it works on no goal. */
   wake(): boolean {
     if (!this.active) return false
     this.remind()

@@ -170,7 +170,7 @@ export class PageSessions {
     const { agentId, cwd, systemPrompt } = session.spec
     await whenAnswering(cwd)
     requireInRepository(cwd)
-    // Asked also while the agent runs, because a fork's branch may have been checked out there since its start.
+    // Whether the person trusts the files is checked for a running agent, too: a fork's branch may have been checked out since.
     if (needsFiles(session.spec)) await requireTrustedFiles(cwd)
     if (!session.agent?.isOpen) await this.init(session.id)
     const general = this.host.listGeneralNotes?.(agentId, null) ?? []

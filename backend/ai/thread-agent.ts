@@ -104,7 +104,7 @@ export class ThreadAgent {
     signal.throwIfAborted()
     const fault = explainFolder(cwd)
     if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
-    // Asked also while the agent runs, because a fork's branch may have been checked out there since its start.
+    // Whether the person trusts the files is checked for a running agent, too: a fork's branch may have been checked out since.
     await Promise.race([requireTrustedFiles(cwd), once(signal, 'abort')])
     signal.throwIfAborted()
     const tools = this.source.toolsFor?.(this.record.view)

@@ -38,10 +38,10 @@ export class ThreadFolder {
   /** Creates the thread's worktree, which a custom agent may need before the thread's own first prompt. */
   async enterNewWorktree(): Promise<void> {
     const { cwd, projectRootPath, target } = this.record.view
-    // Also needed while a turn is being stopped, or the agent would work in the project's folder.
+    // The worktree is created even while a turn is being stopped. Without it the agent would work in the project's folder.
     if (target === 'newWorktree' && cwd === projectRootPath) await this.moveIn()
   }
-  /** The agent can't change its folder, so a new one is started there. */
+  /** Ends the agent, because a running agent can't change its folder. The next prompt starts a new agent in the thread's place. */
   private async moveTo(place: ThreadPlace): Promise<void> {
     this.record.change(view => Object.assign(view, place))
     await this.agent.close()

@@ -42,8 +42,8 @@ interface Turns {
 }
 
 /**
- * The prompts that wait in a thread. They are judged when they are sent, because the person may have given the thread's agent more
- * rights since they were written.
+ * The prompts that wait in a thread. Whether an automation's or another agent's prompt may begin is checked when it is sent, because
+ * the person may have given the thread's agent more rights since the prompt was written.
  */
 export class ThreadQueue {
   /** Prompts that were removed, for "Undo". Each with the id of the prompt that followed it. */

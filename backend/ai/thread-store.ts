@@ -52,7 +52,7 @@ export interface ThreadDetails {
   /** The account with which the agent's conversation began. No other account can load it. */
   account?: string
   goalOperationId?: string
-  /** The last turn after which it was judged how far the goal is. */
+  /** The last turn after which the goal's status was set, such as completed or blocked. */
   goalTurnId?: string
   /** Custom agents that the thread's agent may call without asking the person. */
   allowedAgents?: string[]

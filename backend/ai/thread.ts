@@ -92,7 +92,7 @@ const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'questi
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
 const WOKEN = 'The agent was stopped, and wanted to go on by itself. Shall it?'
-const ENDED_WAIT = 'What you waited for in the background has ended. Go on.'
+const ENDED_COMMAND = 'A command that ran in the background has ended. Go on.'
 /** Returns the question to the person if an agent that was stopped may go on. */
 const askToGoOn = (ask: string, blocked = false): AiNextStep => ({
   id: randomUUID(),
@@ -217,9 +217,12 @@ export class Thread {
     request: AiPromptRequest,
     from: Origin & Pick<QueuedPrompt, 'mayExceedBudget' | 'source'> = {},
   ): PromptReply {
+    const { nextStepId } = request
+    const isProposed = nextStepId !== undefined
+    // The proposed step was answered in another window or on a phone, while its button was still shown here.
+    if (isProposed && nextStepId !== this.view.nextStep?.id) return this.record.answer()
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     const hasFailed = this.view.status === 'error'
-    const isProposed = request.nextStepId !== undefined && request.nextStepId === this.view.nextStep?.id
     // When the person writes something new, prompts that were held back after a failure, Stop or a restart are sent, too: their own
     // before it, and those of others after it. Not while the thread is being cleared.
     const isNewWord = !from.author && !from.source && !(request.queuePolicy && hasFailed) && !this.isClosing
@@ -271,7 +274,7 @@ export class Thread {
     if (this.isWorking) this.queue.add({ ...prompt, modelText })
     else this.begin(prompt, { ...request, notes })
   }
-  /** Goes on with what a spent budget has held back, if it is no longer spent. */
+  /** Sends the prompts and resumes the goal that a spent budget has held back, if the budget is no longer spent. */
   continuePaid(): void {
     const { goal } = this.view
     if (this.spentBudget) return
@@ -336,12 +339,15 @@ export class Thread {
     )
     this.record.change(view => (view.nextStep ??= question))
   }
-  /** Called when a background command has ended. Wakes an agent that has waited for it, as not all agents notice that themselves. */
+  /**
+   * Called when a background command has ended. Wakes an agent that waits, as not all agents notice that themselves. Other commands
+   * may still run: a server that the agent has started would otherwise keep it waiting for ever.
+   */
   private wake(): void {
     this.work.look()
-    if (this.work.state !== 'waits' || this.work.hasBackgroundWork || this.goal.wake()) return
+    if (this.work.state !== 'waits' || this.goal.wake()) return
     const { author, source } = this.view.turns.findLast(isPrompt) ?? {}
-    const prompt = { ...toSteering(ENDED_WAIT), author, source }
+    const prompt = { ...toSteering(ENDED_COMMAND), author, source }
     if (this.spentBudget) this.queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
     else this.begin(prompt, { recordHistory: false })
   }

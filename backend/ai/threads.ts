@@ -26,7 +26,7 @@ import { type AgentRules, findToolRule, toolOfKind } from '../agents/definitions
 import { noteLimits } from '../ai-usage/limits.ts'
 import { findWorktreeLoss } from '../git/trust.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
-import { BUDGET_SPENT, findSpentBudget } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT, findSpentBudget, toBudgetError } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
 import { DISK_IS_FULL } from '../disk-space/free-space.ts'
@@ -254,7 +254,7 @@ export class Threads {
     }
   }
 
-  /** Called when budgets have changed or begun anew. Goes on with what a spent one has held back, in all threads. */
+  /** Called when budgets have changed or begun anew. Sends the prompts and resumes the goals that a spent budget has held back. */
   continuePaid(): void {
     const ids = new Set([...this.open.keys(), ...this.store.listContaining(BUDGET_SPENT)])
     for (const id of ids) this.find(id)?.continuePaid()
@@ -272,6 +272,18 @@ export class Threads {
     const thread = this.find(id)
     if (!thread) throw new Error('This conversation no longer exists.')
     return thread
+  }
+  /** Throws the error by which the page asks the person, if the budget of an agent's account is spent. */
+  requireBudget(account: string): void {
+    const spent = this.host.findSpentBudget(account)
+    if (spent) throw toBudgetError(spent)
+  }
+  /** Changes a thread's record, and tells its pages at once. */
+  change(id: string, work: (view: AiSessionView) => void): null {
+    const { record } = this.get(id)
+    record.change(work)
+    record.answer()
+    return null
   }
   /** Finds a thread by the id of its running session, by its own id, or by "ai:" and its own id. */
   findBySession(key: string): Thread | null {

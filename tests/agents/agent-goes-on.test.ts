@@ -42,6 +42,19 @@ test('an agent that goes on by itself works in a turn of its own, which can be u
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
+test('an agent that waits for its build goes on when that has ended, although its server still runs', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  for (const prompt of ['serve', `serve until [ -e "${project}/go" ]; do sleep 0.05; done`, 'say WAITING']) {
+    await thread.send(prompt)
+    await thread.idle()
+  }
+  await thread.until(view => view.backgroundTasks.length === 2)
+  writeFileSync(join(project, 'go'), '')
+  await thread.until(({ turns }) => turns.length === 8)
+  const { backgroundTasks } = await thread.idle()
+  expect(backgroundTasks.filter(({ state }) => state === 'running')).toHaveLength(1)
+})
+
 test('an archived thread comes back when its agent goes on by itself', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread

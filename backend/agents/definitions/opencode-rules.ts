@@ -60,7 +60,7 @@ export function rulesForOpenCode(
   const all: [string, AgentToolRule][] = rules.withoutSkills ? [...tools, ['skill', 'off']] : tools
   const toPermission = (...given: (Permission | undefined)[]): Permission => ({
     // A single word for all permissions ("permission": "ask") becomes the pattern "*", because OpenCode would drop the word when it
-    // merges the rules below.
+    // merges the person's permissions with those that Orvo adds here.
     ...(typeof given.at(-1) === 'string' && { '*': given.at(-1) as Action }),
     ...Object.fromEntries(
       all.flatMap(([name, rule]) => {

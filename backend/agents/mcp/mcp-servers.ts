@@ -50,8 +50,8 @@ export class McpServers {
     openBrowser: (url: string) => Promise<unknown>,
   ) {
     this.signIns = new McpSignIns(new Secrets(backend.folder, 'mcp-tokens.json'), openBrowser)
-    // Forgets what is stored about servers that were removed. A new one with the same id may be another server, and must not get
-    // the old one's token.
+    // Forgets what is stored about servers that were removed. A server that is added later with the same id may be another
+    // one, and must not get the removed server's token.
     backend.onEvent('settings:changed', () => {
       const servers = this.list()
       for (const { id } of this.stored()) if (!servers.some(server => server.id === id)) this.forget(id)

@@ -14,7 +14,8 @@ test('with a spent budget no agent is woken, and the latest event of each monito
   const agent = { account: 'scripted' }
   const change = (work: (known: typeof view) => void) => work(view)
   const thread = { send, agent, work: { findStop() {} }, record: { view, details: {}, change } }
-  const threads = { find: () => thread } as unknown as Threads
+  let spent: object | null = { windowId: 'budget:daily' }
+  const threads = { find: () => thread, host: { findSpentBudget: () => spent } } as unknown as Threads
   const wake = (monitorId: string, label: string): MonitorWake => ({
     kind: 'fired',
     monitorId,
@@ -22,12 +23,9 @@ test('with a spent budget no agent is woken, and the latest event of each monito
     source: { type: 'time' },
     condition: 'the prices',
   })
-  const refuse = () => {
-    throw new Error('spent')
-  }
-  wakeThread(threads, 't1', wake('a', 'first'), refuse)
-  wakeThread(threads, 't1', wake('b', 'other'), refuse)
-  wakeThread(threads, 't1', wake('a', 'second'), refuse)
+  wakeThread(threads, 't1', wake('a', 'first'))
+  wakeThread(threads, 't1', wake('b', 'other'))
+  wakeThread(threads, 't1', wake('a', 'second'))
   expect(send).not.toHaveBeenCalled()
   expect(view.queuedPrompts.map(({ text }) => text)).toEqual([
     'Your monitor fired: other',
@@ -35,7 +33,8 @@ test('with a spent budget no agent is woken, and the latest event of each monito
   ])
   expect(view.queuedPrompts[0]!.dispatchError).toBeTruthy()
 
-  wakeThread(threads, 't1', wake('a', 'third'), () => {})
+  spent = null
+  wakeThread(threads, 't1', wake('a', 'third'))
   expect(send.mock.calls[0]![0].prompt).toContain('third\n\nYou wanted to check: the prices')
 })
 
@@ -60,8 +59,9 @@ function wake(
   source: MonitorSource,
   kind: MonitorWake['kind'] = 'fired',
 ): void {
-  const threads = { find: (id: keyof typeof known) => known[id] } as unknown as Threads
-  wakeThread(threads, threadId, { kind, monitorId: 'm', label: 'done', source }, () => {})
+  const host = { findSpentBudget: () => null }
+  const threads = { find: (id: keyof typeof known) => known[id], host } as unknown as Threads
+  wakeThread(threads, threadId, { kind, monitorId: 'm', label: 'done', source })
 }
 const turnOf = (threadId: string) => ({ type: 'threadTurn', threadId, kind: 'finished' }) as const
 

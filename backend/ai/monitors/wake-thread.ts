@@ -48,15 +48,11 @@ function chainTo(threads: Threads, { record }: Thread, source: MonitorSource): A
 
 /** Returns why an event doesn't wake its agent, if that is so. */
 function findRefusal(
+  threads: Threads,
   { agent, record, work }: Thread,
   author: TurnAuthor,
-  checkBudget: (agentId: string) => void,
 ): string | undefined {
-  try {
-    checkBudget(agent.account)
-  } catch {
-    return BUDGET_SPENT
-  }
+  if (threads.host.findSpentBudget(agent.account)) return BUDGET_SPENT
   return work.findStop(author) ?? (countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined)
 }
 
@@ -64,12 +60,7 @@ function findRefusal(
  * Sends a monitor's event to its thread as a prompt. The prompt stays in the queue until the person sends it if the budget is
  * spent, the person has stopped the thread, or monitors have prompted the agent too often in a row.
  */
-export function wakeThread(
-  threads: Threads,
-  threadId: string,
-  wake: MonitorWake,
-  checkBudget: (agentId: string) => void,
-): void {
+export function wakeThread(threads: Threads, threadId: string, wake: MonitorWake): void {
   const thread = threads.find(threadId)
   if (!thread) return
   const details =
@@ -79,7 +70,7 @@ export function wakeThread(
   const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
   const prompt = `${what}: ${wake.label}${check}${details}`
   const author = { kind: 'monitor' as const, label: wake.label, wakes: [wake] }
-  const refusal = findRefusal(thread, author, checkBudget)
+  const refusal = findRefusal(threads, thread, author)
   const shown = refusal === WOKEN_OFTEN ? PAUSED : WHAT[wake.kind]
   const request = { prompt, displayText: `${shown}: ${wake.label}`, recordHistory: false }
   if (refusal) {
