@@ -40,7 +40,8 @@ export const tellMore = (error: GitError, sentence: string): GitError =>
   reword(error, `${error.message.replace(/\.?$/, '.')} ${sentence}`)
 
 /** Commands that write files. Killing one midway leaves old and new files mixed, so they get more time. */
-const CHANGES_FILES = /^(add|apply|checkout|read-tree|reset|restore|stash|switch|update-index|worktree) (?!list)/
+const CHANGES_FILES =
+  /^(add|apply|checkout|read-tree|reset|restore|stash|switch|update-index|worktree) (?!list)/
 const usualTimeout = (args: readonly string[]) =>
   CHANGES_FILES.test(args.slice(0, 2).join(' ')) ? 30 * 60_000 : 60_000
 
