@@ -211,6 +211,7 @@ export function createGitService(
       skip_git_operation: request => gitClient.run('skipOperation', request),
       abort_git_operation: request => gitClient.run('abortOperation', request),
       reset_git_branch: request => gitClient.run('resetBranch', request),
+      undo_git_reset: request => gitClient.run('undoReset', request),
       create_git_stash: request => gitClient.run('createStash', request),
       apply_git_stash: request => gitClient.run('applyStash', request),
       pop_git_stash: request => gitClient.run('popStash', request),

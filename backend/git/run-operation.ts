@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { currentBranch, requireStill } from './current-branch.ts'
-import { giveBack } from './give-back.ts'
 import { requireMergeRoom, tryChange } from './merge-room.ts'
 import {
   countNewMessages,
@@ -13,11 +12,10 @@ import {
   readOperation,
 } from './operation.ts'
 import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwrites.ts'
-import { forgetKept, keepWritten, putAway } from './put-away.ts'
+import { forgetKept, keepWritten } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, tellMore } from './run-git.ts'
-import { requireLast } from './changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import {
   beginOperation,
@@ -236,34 +234,3 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
 export const continueOperation = (request: Control) => control(request, 'continue')
 export const skipOperation = (request: Control) => control(request, 'skip')
 export const abortOperation = (request: Control) => control(request, 'abort')
-
-export interface ResetBranch extends InCheckout {
-  sha: string
-  mode: 'soft' | 'mixed' | 'hard'
-  stashFirst: boolean
-  /** The branch's last commit when the person asked. With newer commits, the reset is refused. */
-  head?: string | null
-}
-export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: ResetBranch): Promise<null> {
-  const repository = await requireRepository(cwd)
-  const { root } = repository
-  await requireStill(root, branch, 'nothing was reset')
-  await requireLast(root, head)
-  const commit = await requireCommit(root, sha)
-  if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
-  const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
-  if (isStashed && mode === 'hard') await requireNothingOverwritten(repository, commit, { onlyIgnored: true })
-  if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
-  // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
-  const how = isStashed && mode === 'hard' ? 'keep' : mode
-  const reset = async () => {
-    if (mode === 'hard') await requireNothingOverwritten(repository, commit)
-    await runGit(root, ['reset', '--quiet', `--${how}`, commit])
-  }
-  await reset().catch(async (error: GitError) => {
-    if (!isStashed) throw error
-    const { message, reason } = await giveBack(repository, error, commit).catch((left: GitError) => left)
-    throw new GitError(`Your changes are in the latest stash, but the reset failed: ${message}`, reason)
-  })
-  return null
-}

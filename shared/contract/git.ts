@@ -127,6 +127,17 @@ type ControlOperation = Command<
   InFolder & { asked?: Pick<GitOperation, 'kind' | 'step'> },
   GitOperationResult
 >
+/** A reset of a branch, with what is needed to undo it. */
+export interface GitReset {
+  mode: 'soft' | 'mixed' | 'hard'
+  /** The branch's last commit before the reset, and that after it. */
+  from: string
+  to: string
+  /** Tree of what was staged before, if the reset has unstaged it. */
+  stagedSha: string | null
+  /** The stash with the uncommitted changes, if they were stashed first. */
+  stashId: string | null
+}
 type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>
 type ChangeTag = Command<InFolder & { name: string }, GitTag[]>
 
@@ -254,13 +265,14 @@ export interface GitCommands {
   reset_git_branch: Command<
     InCheckout & {
       sha: string
-      mode: 'soft' | 'mixed' | 'hard'
+      mode: GitReset['mode']
       stashFirst: boolean
       /** The last commit that the person saw. */
       head?: string | null
     },
-    null
+    GitReset
   >
+  undo_git_reset: Command<InCheckout & { reset: GitReset }, null>
   create_git_stash: Command<InFolder & { message: string | null; includeUntracked: boolean }, GitStash[]>
   apply_git_stash: ChangeStash
   pop_git_stash: ChangeStash

@@ -303,6 +303,7 @@ export const COMMAND_RIGHTS = {
   skip_git_operation: 'git',
   abort_git_operation: 'git',
   reset_git_branch: 'git',
+  undo_git_reset: 'git',
   create_git_stash: 'git',
   apply_git_stash: 'git',
   pop_git_stash: 'git',

@@ -95,7 +95,8 @@ test('changes are discarded only after a confirmation', async () => {
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(read('price.txt')).toBe('apples 9\n')
   const revert = page.getByRole('button', { name: 'Revert all changes', exact: true })
-  await revert.click()
+  // The second click of a double click neither answers nor closes the question.
+  await revert.dblclick({ delay: 60 })
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(read('notes.txt')).toBe('mine\n')
   await revert.click()

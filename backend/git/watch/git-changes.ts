@@ -36,10 +36,10 @@ import {
   continueOperation,
   mergeBranch,
   rebaseBranch,
-  resetBranch,
   revertCommit,
   skipOperation,
 } from '../run-operation.ts'
+import { resetBranch, undoReset } from '../reset.ts'
 import { applyStash, createStash, dropStash, popStash } from '../stashes.ts'
 import { createTag, deleteRemoteTag, deleteTag, pushTag } from '../tags.ts'
 
@@ -91,6 +91,7 @@ export const gitChanges = {
   stagePath,
   toggleHunk,
   undoCommit,
+  undoReset,
   unstageAll,
   unstagePath,
 }

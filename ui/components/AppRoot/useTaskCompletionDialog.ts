@@ -1,6 +1,6 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { defineAsyncComponent } from 'vue'
-import { setTaskCompletionPresenter } from '@/store/tasks/task-move-flow.ts'
+import { setTaskCompletionPresenter } from '@/store/tasks/completion-question.ts'
 
 const TaskCompleteModal = defineAsyncComponent(
   () => import('@/components/Tasks/Common/TaskCompleteModal.vue'),

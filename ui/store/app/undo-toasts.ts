@@ -12,6 +12,8 @@ export interface UndoToast {
   title: string
   description: string
   icon?: string
+  /** Whether the toast stays until it is closed. For changes that nobody can undo without it. */
+  isLasting?: boolean
   undo: () => unknown
   /** Whether the change was undone in another way. The toast is then removed. */
   isBack?: () => boolean
@@ -112,7 +114,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       ...(failure
         ? { ...failed, description: failure }
         : { title, description, icon, color: 'primary' as const }),
-      duration: DURATION_MS,
+      duration: toast.isLasting ? 0 : DURATION_MS,
       actions: [{ label: failure ? 'Try again' : 'Undo', color: 'neutral', variant: 'outline', onClick }],
     })
     pending.set(id, toast)

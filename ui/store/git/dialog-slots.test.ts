@@ -1,5 +1,14 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { shallowRef } from 'vue'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
+
+const toasts = shallowRef<Toast[]>([])
+vi.mock('@/platform/toast-queue.ts', async original => {
+  const actual = await original<typeof import('@/platform/toast-queue.ts')>()
+  const queue = actual.createToastQueue(toasts)
+  return { ...actual, useToastQueue: () => queue }
+})
 
 test("the tag dialog closes before the refresh and the push end, and a late answer doesn't close the next dialog", async () => {
   const backend = new FakeBackend()
@@ -28,6 +37,7 @@ test("the tag dialog closes before the refresh and the push end, and a late answ
 test('a hard reset asks again if files were edited or commits made while its question was open', async () => {
   const backend = new FakeBackend()
   let [contentKey, headSha] = ['read', 'known']
+  const reset = { mode: 'hard', from: 'b2', to: 'a1', stagedSha: null, stashId: null }
   Object.assign(backend.answers, {
     get_git_worktree: () => ({
       staged: [],
@@ -35,7 +45,8 @@ test('a hard reset asks again if files were edited or commits made while its que
       summary: { dirty: true, headSha },
     }),
     get_git_repo_snapshot: () => null,
-    reset_git_branch: () => null,
+    reset_git_branch: () => reset,
+    undo_git_reset: () => null,
   })
   backend.addProject('/reset')
   const store = await backend.openPage()
@@ -52,4 +63,12 @@ test('a hard reset asks again if files were edited or commits made while its que
   expect(backend.countCalls('reset_git_branch')).toBe(0)
   // The dialog now shows the new commit, so the next press resets the branch.
   expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(true)
+  // The commits that the branch has left are in no list, so they can be brought back until the toast is closed.
+  const [toast] = toasts.value
+  expect(toast).toMatchObject({ title: 'Reset to a1', actions: [{ label: 'Undo' }] })
+  const press = toast!.actions![0]!.onClick as () => void
+  press()
+  await expect
+    .poll(() => backend.calls.find(([name]) => name === 'undo_git_reset'))
+    .toMatchObject(['undo_git_reset', { cwd: '/reset', reset }])
 })

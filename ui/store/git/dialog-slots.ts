@@ -116,7 +116,7 @@ export function createGitDialogSlots(
     },
     closeGitResetConfirm: () => fill('resetConfirm'),
     async submitGitResetConfirm(options) {
-      const { branch, changes, dirty: wasAsked, head, sha } = git.resetConfirm
+      const { branch, changes, dirty: wasAsked, head, sha, shortSha } = git.resetConfirm
       if (!sha) return false
       return await submit('resetConfirm', async (projectId, onDone) => {
         const dialog = await readWhatIsLost(projectId, sha)
@@ -125,7 +125,7 @@ export function createGitDialogSlots(
         dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
         dialog.isMoved = head !== null && dialog.head !== head
         if (dialog.isMoved || (dialog.dirty && (!wasAsked || dialog.isNewer))) return false
-        const seen = { branch, head: dialog.head }
+        const seen = { branch, head: dialog.head, shortSha }
         return await store.resetGitBranch(projectId, sha, 'hard', { ...options, onDone, ...seen })
       })
     },

@@ -1,7 +1,8 @@
-import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
+import type { GitOperation, GitOperationResult, GitReset } from '@shared/contract/git.ts'
 import { toFailure } from '@shared/errors.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import { createUndoToastManager } from '../app/undo-toasts.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import {
   type GitActionOptions,
@@ -36,14 +37,22 @@ export interface GitOperationControls {
   resetGitBranch: (
     projectId: string,
     sha: string,
-    mode: 'soft' | 'mixed' | 'hard',
+    mode: GitReset['mode'],
     options?: GitCheckoutOptions & {
       stashFirst?: boolean
+      /** The commit's short hash, for the toast. */
+      shortSha?: string | null
       /** The last commit that the person saw. If there is a newer one, the reset is refused. */
       head?: string | null
     },
   ) => Promise<boolean>
   checkoutGitCommit: (projectId: string, sha: string, options?: GitActionOptions) => Promise<boolean>
+}
+
+function describeReset({ mode, stashId }: GitReset): string {
+  if (mode !== 'hard')
+    return `The branch moved; the commit contents are ${mode === 'soft' ? 'staged' : 'left unstaged'}.`
+  return `The branch and its files moved.${stashId ? ' What was uncommitted is in the latest stash.' : ''}`
 }
 
 export function createGitOperationControls(
@@ -56,6 +65,7 @@ export function createGitOperationControls(
 ): GitOperationControls {
   const { state, store, fail, whileLoading } = context
   const { git } = state
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
 
   const inProgress = { progress: git.mutatingOperationProjectIds }
   /** Whether the folder is a linked worktree. Otherwise it is the repository's top folder, which may be above the project's. */
@@ -102,15 +112,28 @@ export function createGitOperationControls(
       const send = (cwd: string) => invokeBackend('revert_git_commit', { cwd, sha, branch })
       return valueOf(await mutateProject(projectId, send, { ...inProgress, hooked: 'revert', ...options }))
     },
-    async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, head, ...options } = {}) {
+    async resetGitBranch(projectId, sha, mode, given = {}) {
+      const { branch, head, shortSha, stashFirst = false, ...options } = given
       const request = { sha, mode, stashFirst, branch, head }
-      return isDone(
-        await mutateProject(
-          projectId,
-          cwd => invokeBackend('reset_git_branch', { cwd, ...request }),
-          options,
-        ),
-      )
+      const send = (cwd: string) => invokeBackend('reset_git_branch', { cwd, ...request })
+      const reset = valueOf(await mutateProject(projectId, send, options))
+      if (!reset) return false
+      // The commits that the branch has left are in no list any more, so the toast stays.
+      showUndoToast({
+        title: `Reset to ${shortSha ?? sha.slice(0, 7)}`,
+        description: describeReset(reset),
+        isLasting: true,
+        isBack() {
+          const now = git.repoSnapshots[projectId]?.summary.headSha
+          return now !== undefined && now !== reset.to && now !== reset.from
+        },
+        async undo() {
+          const undo = (cwd: string) => invokeBackend('undo_git_reset', { cwd, branch, reset })
+          const outcome = await mutateProject(projectId, undo, { onFailure: () => {} })
+          if (outcome.status === 'failed') throw new Error(outcome.message)
+        },
+      })
+      return true
     },
     async checkoutGitCommit(projectId, sha, options) {
       return isDone(

@@ -392,22 +392,13 @@ export function useGitCommitActions(): GitCommitActions {
       }
       const { sha, shortSha } = commit
       const reset = (options: GitActionOptions) =>
-        store.resetGitBranch(projectId, sha, mode, { branch, ...options })
-      const isDone = await attempt(reset, {
+        store.resetGitBranch(projectId, sha, mode, { branch, shortSha, ...options })
+      return await attempt(reset, {
         title: 'Reset failed',
         fallback: 'The branch could not be reset.',
         ref: `${mode} ${sha}`,
         projectId,
       })
-      const left = mode === 'soft' ? 'staged' : 'left unstaged'
-      if (isDone)
-        tell(
-          'success',
-          'undo-2',
-          `Reset to ${shortSha}`,
-          `The branch moved; the commit contents are ${left}.`,
-        )
-      return isDone
     },
     async checkoutCommit(projectId, { sha, shortSha }, { label = shortSha } = {}) {
       const left = await describeCommitsLeft(projectId)

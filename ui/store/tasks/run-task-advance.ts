@@ -1,8 +1,9 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { toErrorMessage, toFailure, toKnownError } from '@shared/errors.ts'
 import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
+import type { TaskCompletionMode } from './completion-question.ts'
 import type { TaskCommands } from './task-commands.ts'
-import type { TaskCompletionMode, TaskMoveFlow } from './task-move-flow.ts'
+import type { TaskMoveFlow } from './task-move-flow.ts'
 
 type Store = Pick<
   TaskCommands,

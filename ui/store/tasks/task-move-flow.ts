@@ -3,7 +3,6 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { isCompletion, isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listWords } from '@/model/app/texts/formats.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
@@ -12,38 +11,19 @@ import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { childTasksOf, placedTaskOf, tasksBeside } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
+import {
+  completionPresenter,
+  type TaskCompletionChoice,
+  type TaskCompletionMode,
+  tasksBeingChecked,
+} from './completion-question.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
 import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
 import { findWordsSaver, listUnsavedWords } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
-/** Tasks that were moved to Done, but whose git changes are still being checked. Until that ends, they stay in their column. */
-export const tasksBeingChecked: ReadonlySet<string> = shallowReactive(new Set<string>())
-
-export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
-/** The user's choice when a task is completed: with its git changes ("run"), without them ("skip"), or not at all (null). */
-export type TaskCompletionChoice = 'run' | 'skip' | null
-interface CompletionQuestion {
-  number: number
-  /** The task's title and project. By the time the question appears, another board may be visible. */
-  subject: string
-  /** The task. `envId` names the worktree with its work, which may be that of its parent. */
-  work: Pick<Task, 'id' | 'title' | 'projectId' | 'envId'>
-  preview: TaskCompletionPreview
-  mode: TaskCompletionMode
-}
-type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionChoice>
-
 type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete' | 'Split'
-let ask: AskCompletion | undefined
-/**
- * Sets the function that asks before a task is completed. The application shell passes it, because the store doesn't import
- * components.
- */
-export function setTaskCompletionPresenter(present: AskCompletion): void {
-  ask = present
-}
 
 export interface TaskMoveFlow {
   /**
@@ -156,6 +136,7 @@ export function createTaskMoveFlow(
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
+    const ask = completionPresenter()
     if (!ask) return 'none'
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")

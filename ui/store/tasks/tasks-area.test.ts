@@ -222,7 +222,7 @@ test('agents begin on tasks that people work on only if the user wants that', as
 
 test('completing a task asks about its work from any column, after its agent was stopped', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
-  const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
+  const { setTaskCompletionPresenter } = await import('./completion-question.ts')
   setConfirmationPresenter(() => Promise.resolve(true))
   setTaskCompletionPresenter(() => Promise.resolve(null))
   const [idle, running] = ['idle', 'running'].map(state => ({ state, step: 'implementation', threads: {} }))
@@ -414,7 +414,7 @@ test('a toast says that a move has started an agent, and can stop it', async () 
 
 test('completing a task confirms what happens with its work, and warns of tasks that start without it', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
-  const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
+  const { setTaskCompletionPresenter } = await import('./completion-question.ts')
   const warnings: string[] = []
   let choice: 'run' | 'skip' = 'run'
   setTaskCompletionPresenter(({ preview }) => {
@@ -481,7 +481,7 @@ test('completing a task confirms what happens with its work, and warns of tasks 
 })
 
 test('a completion is confirmed again if its effects have changed', async () => {
-  const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
+  const { setTaskCompletionPresenter } = await import('./completion-question.ts')
   const asked: [string | null, string[]][] = []
   let targetBranch = 'main'
   setTaskCompletionPresenter(({ preview }) => {

@@ -9,7 +9,7 @@ import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.ts'
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
-import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
+import type { TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
 import type { FinishedTaskStore } from './tell-finished-task.ts'
 import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
@@ -24,6 +24,21 @@ export interface TasksOperations
     TaskMoveFlow,
     TaskSummaries,
     TaskWorkflowCommands {}
+
+/** Moves and completes tasks. The code is loaded when the first task is moved. */
+function createMoveFlow(state: AppState, commands: TaskCommands): TaskMoveFlow {
+  let loaded: Promise<TaskMoveFlow> | undefined
+  const load = () =>
+    (loaded ??= import('./task-move-flow.ts').then(({ createTaskMoveFlow }) =>
+      createTaskMoveFlow(state, commands),
+    ))
+  return {
+    confirmTaskCompletion: async (...given) => (await load()).confirmTaskCompletion(...given),
+    finishTask: async (...given) => (await load()).finishTask(...given),
+    mayLeaveWords: async (...given) => (await load()).mayLeaveWords(...given),
+    moveTaskWithConfirmation: async (...given) => (await load()).moveTaskWithConfirmation(...given),
+  }
+}
 
 export function createTasksArea(
   state: AppState,
@@ -45,7 +60,7 @@ export function createTasksArea(
       ...loaders,
       ...summaries,
       ...handlers,
-      ...createTaskMoveFlow(state, commands),
+      ...createMoveFlow(state, commands),
       ...createTaskWorkflowCommands(state),
     },
     events: {

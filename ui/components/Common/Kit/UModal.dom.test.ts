@@ -18,7 +18,10 @@ test.each([
   })
   // The UI library adds its listeners a moment after opening.
   const settle = () => new Promise(resolve => setTimeout(resolve, 20)).then(nextTick)
-  const press = () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  const press = (detail = 1) => {
+    document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    document.body.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+  }
   await settle()
   const input = document.querySelector('input')!
   input.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
@@ -28,9 +31,13 @@ test.each([
   await settle()
   await expect.poll(() => opens).toEqual(closes ? [false] : [])
 
-  // If the field contains its original text again, nothing can be lost, and a press outside closes the dialog.
+  // If the field contains its original text again, nothing can be lost, and a press outside closes the dialog. The second one of
+  // the double click that has opened it doesn't.
   input.value = 'main'
   opens.length = 0
+  press(2)
+  await settle()
+  expect(opens).toEqual([])
   press()
   await expect.poll(() => opens).toEqual([false])
   dialog.unmount()
@@ -49,6 +56,7 @@ test('a press outside doesn’t close a question that needs an answer', async ()
   })
   await new Promise(resolve => setTimeout(resolve, 20))
   document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  document.body.click()
   await new Promise(resolve => setTimeout(resolve, 20))
   expect(opens).toEqual([])
   dialog.unmount()

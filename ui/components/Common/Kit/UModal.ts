@@ -60,6 +60,13 @@ export default defineComponent({
       const isSafe = open || props.dataKeepsWords || !hasWords()
       if (isSafe || (await mayDiscard()) === true) emit('update:open', open)
     }
+    function closeByClick(): void {
+      const press = new AbortController()
+      const { signal } = press
+      addEventListener('click', ({ detail }) => detail < 2 && void change(false), { once: true, signal })
+      // After a press that was dragged out of the window, no click follows. The next press is another one.
+      addEventListener('pointerdown', () => press.abort(), { capture: true, signal })
+    }
     const content = {
       as: attrs.transition === false ? undefined : FadingBox,
       onBeforeinput({ target }: Event) {
@@ -67,7 +74,11 @@ export default defineComponent({
         if (field.matches(FIELDS) && !originals.has(field)) originals.set(field, field.value)
       },
       onPointerDownOutside(event: Event) {
-        if (hasWords() || props.dataNeedsAnswer) event.preventDefault()
+        // The click closes the dialog, not the press before it: only a click tells whether it is the second one of the double
+        // click that has opened the dialog.
+        if (event.defaultPrevented) return
+        event.preventDefault()
+        if (!hasWords() && !props.dataNeedsAnswer) closeByClick()
       },
     }
     return () =>
@@ -75,7 +86,7 @@ export default defineComponent({
         KitModal as object,
         {
           ...attrs,
-          content: mergeProps(content, { ...(attrs.content as object) }, { onOpenAutoFocus: focusFirstStop }),
+          content: mergeProps({ ...(attrs.content as object) }, content, { onOpenAutoFocus: focusFirstStop }),
           'onUpdate:open': change,
         },
         slots,
