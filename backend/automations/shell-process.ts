@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { learnLoginEnvironment } from '../login-environment.ts'
-import { type EnvironmentNews, type OwnProcess, startOwnProcess } from '../own-process.ts'
+import { type EnvironmentNews, type OwnProcess, startOwnProcess, takeEnvironment } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
@@ -31,7 +31,7 @@ export function serveShell(): void {
   }
   const lines = new LineSplitter(line => {
     const request = JSON.parse(line) as Request | EnvironmentNews
-    if ('environment' in request) Object.assign(process.env, request.environment)
+    if ('environment' in request) takeEnvironment(request.environment)
     else if ('end' in request) running.get(request.id)?.abort()
     else void run(request)
   })
