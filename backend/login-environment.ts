@@ -6,15 +6,15 @@ let asked: Promise<boolean> | undefined
 let former: NodeJS.ProcessEnv = {}
 
 /**
- * Takes over the environment of the person's login shell, once. After that, scripts, hooks, agents and automations find the same
- * tools as a terminal. False if the shell doesn't tell it; then each script asks a login shell by itself.
+ * Takes over the environment of the person's login shell, once. After that, scripts, git, hooks, agents and automations find the same
+ * tools as a terminal, and give new files the same rights. False if the shell doesn't tell it; then each script asks a login shell by itself.
  */
 export const learnLoginEnvironment = (): Promise<boolean> =>
   (asked ??= readLoginEnvironment().then(found => {
     if (!found) return false
-    const changed = Object.entries(found).filter(([name, value]) => process.env[name] !== value)
+    const changed = Object.entries(found.variables).filter(([name, value]) => process.env[name] !== value)
     former = Object.fromEntries(changed.map(([name]) => [name, process.env[name]]))
-    shareEnvironment(Object.fromEntries(changed))
+    shareEnvironment({ variables: Object.fromEntries(changed), umask: found.umask })
     return true
   }))
 

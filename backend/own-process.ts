@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { LineSplitter } from '@shared/backend-frames.ts'
+import type { ShellEnvironment } from '@system/login-environment.ts'
 import { OWN_NODE } from '@system/own-start.ts'
 
 export interface OwnProcess {
@@ -13,11 +14,16 @@ export interface OwnProcess {
 const running = new Set<OwnProcess>()
 /** A message that every helper process understands. */
 export interface EnvironmentNews {
-  environment: Record<string, string>
+  environment: ShellEnvironment
 }
-/** Sets environment variables for this process and all of its helpers, and for the programs that they start from now on. */
-export function shareEnvironment(environment: Record<string, string>): void {
-  Object.assign(process.env, environment)
+/** Takes over an environment for this process, and for the programs that it starts from now on. */
+export function takeEnvironment({ umask, variables }: ShellEnvironment): void {
+  Object.assign(process.env, variables)
+  process.umask(umask)
+}
+/** Does that in this process and all of its helpers. */
+export function shareEnvironment(environment: ShellEnvironment): void {
+  takeEnvironment(environment)
   const news: EnvironmentNews = { environment }
   for (const helper of running) helper.send(news)
 }

@@ -11,7 +11,7 @@ import {
 } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { remoteStop } from './git/remote-stops.ts'
-import { type EnvironmentNews, type OwnProcess, startOwnProcess } from './own-process.ts'
+import { type EnvironmentNews, type OwnProcess, startOwnProcess, takeEnvironment } from './own-process.ts'
 
 /** The tasks of a helper process, by name. Arguments and results are sent as JSON. */
 type Tasks = Record<string, (given: never) => unknown>
@@ -64,7 +64,7 @@ export function serveTasks<News>(
   const running = new Map<number, AbortController>()
   const lines = new LineSplitter(line => {
     const request = JSON.parse(line) as Request | Stop | Answer | EnvironmentNews
-    if ('environment' in request) return void Object.assign(process.env, request.environment)
+    if ('environment' in request) return takeEnvironment(request.environment)
     if ('answered' in request) return asked[request.answered]!(request)
     if ('stop' in request) return running.get(request.stop)?.abort()
     const { id, name, args } = request

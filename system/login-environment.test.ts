@@ -21,7 +21,8 @@ afterEach(() => {
 })
 
 /** Like nvm, adds the folder of a chosen version, and greets. */
-const VERSIONS = `export TOOLS="$HOME/tools 'é'"
+const VERSIONS = `umask 027
+export TOOLS="$HOME/tools 'é'"
 use() { PATH="$TOOLS/bin:$PATH"; }
 use
 export LINES_OF_TEXT='one
@@ -40,11 +41,12 @@ test.each([
   if (!shell) return
   vi.stubEnv('SHELL', shell)
   writeFileSync(join(home, file), text)
-  const found = await readLoginEnvironment()
+  const { umask, variables: found } = (await readLoginEnvironment())!
+  expect(umask).toBe(0o027)
   expect(found).toMatchObject({ TOOLS: `${home}/tools 'é'`, LINES_OF_TEXT: 'one\ntwo=2' })
   // Terminals read `.bashrc` each time, so its tools come first there.
   const follows = file === '.bashrc' ? ':/first:' : ''
-  expect(found!.PATH).toContain(`${home}/tools 'é'/bin${follows}`)
+  expect(found.PATH).toContain(`${home}/tools 'é'/bin${follows}`)
   expect(found).not.toHaveProperty('ORVO_PROFILE')
   for (const name of ['PWD', 'GPG_TTY']) expect(found).not.toHaveProperty(name)
 })

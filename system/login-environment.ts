@@ -23,21 +23,28 @@ function askShell(line: string, env: NodeJS.ProcessEnv): [file: string, args: st
   return [shell, ['-lc', `${path} exec ${quoteWord(shell)} -ic ${quoteWord(line)}`]]
 }
 
+/** What programs inherit from the shell that starts them. */
+export interface ShellEnvironment {
+  variables: Record<string, string>
+  /** Rights that new files don't get, as a number with three octal digits. */
+  umask: number
+}
 /**
  * Asks the person's shell for the environment that its start-up files make, such as the folders of nvm in `PATH`. Null if it
  * doesn't tell.
  */
-export function readLoginEnvironment(limitMs = LIMIT_MS): Promise<Record<string, string> | null> {
+export function readLoginEnvironment(limitMs = LIMIT_MS): Promise<ShellEnvironment | null> {
   const env = personEnvironment()
   // Start-up files may print anything, so each variable stands behind a mark. Values may have several lines.
   const mark = randomBytes(12).toString('hex')
-  const print = `BEGIN { for (name in ENVIRON) printf "%s=%s=%s", "${mark}", name, ENVIRON[name]; print "${mark}!" }`
+  const printAll = `for (name in ENVIRON) printf "%s=%s=%s", "${mark}", name, ENVIRON[name]`
+  const print = `BEGIN { ${printAll}; "umask" | getline umask; print "${mark}!" umask }`
   const start = process.platform === 'win32' ? null : askShell(`awk '${print}'`, env)
   if (!start) return Promise.resolve(null)
   return new Promise(done => {
     // In a session of its own, the shell can't ask anything in the terminal in which Orvo was started.
     const child = spawn(...start, { ...ownTree(), env, stdio: ['ignore', 'pipe', 'ignore'] })
-    const end = (found: Record<string, string> | null) => {
+    const end = (found: ShellEnvironment | null) => {
       clearTimeout(timer)
       child.stdout.destroy()
       done(found)
@@ -49,15 +56,16 @@ export function readLoginEnvironment(limitMs = LIMIT_MS): Promise<Record<string,
     let printed = ''
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       printed += text
-      const last = printed.indexOf(`${mark}!`)
-      if (last < 0) return
-      const entries = printed.slice(0, last).split(`${mark}=`).slice(1)
+      const [, all, umask] = new RegExp(`^([^]*)${mark}!(\\d+)\n`).exec(printed) ?? []
+      if (all === undefined) return
+      const entries = all.split(`${mark}=`).slice(1)
       const variables = entries.map(entry => {
         const at = entry.indexOf('=')
         return [entry.slice(0, at), entry.slice(at + 1)] as const
       })
       const found = Object.fromEntries(variables.filter(([name]) => !OF_THE_SHELL.test(name)))
-      end({ ...found, PATH: [...new Set(found.PATH?.split(delimiter))].join(delimiter) })
+      const PATH = [...new Set(found.PATH?.split(delimiter))].join(delimiter)
+      end({ variables: { ...found, PATH }, umask: Number.parseInt(umask!, 8) })
     })
     child.once('error', () => end(null))
     child.once('close', () => end(null))

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import { basename } from 'node:path'
 
 export interface Process {
   pid: number
@@ -65,6 +66,20 @@ export function listProcesses(): Process[] {
   if (process.platform === 'win32') return []
   if (process.platform !== 'linux') return askPs(['-A'])
   return readdirSync('/proc').flatMap(name => (/^\d+$/.test(name) && readOnLinux(Number(name))) || [])
+}
+const MAX_NAME = 60
+/** Names a process for the person by its command, such as "node worker.js". */
+export function describeProcess({ name, pid }: Process): string {
+  try {
+    const [program = '', ...rest] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0')
+    const command = [basename(program), ...rest]
+      .join(' ')
+      .replaceAll(/[\s\p{Cc}]+/gu, ' ')
+      .trim()
+    return command.length > MAX_NAME ? `${command.slice(0, MAX_NAME)}…` : command || name
+  } catch {
+    return name
+  }
 }
 export function isRunning(pid: number): boolean {
   if (process.platform !== 'win32') return readProcess(pid) !== null

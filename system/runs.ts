@@ -1,15 +1,14 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { readFileSync, readlinkSync } from 'node:fs'
+import { readFileSync, readlinkSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { constants } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { listProcesses, isRunning, type Process } from './processes.ts'
+import { isRunning, listDescendants, listProcesses, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
-import { isShellName } from './shells.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
 // it, only the program is asked (by SIGTERM, in a terminal first as by Ctrl+C), and gets time to save. Only then
-// whatever it has left behind is ended. `listHeld` alone decides what that is, and what belongs to the person.
+// whatever it has left behind is asked. `listHeld` alone decides what that is, and what belongs to the person.
 
 /** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
 const MARK = 'ORVO_RUN'
@@ -132,58 +131,90 @@ function ignoresSignal(pid: number, signal: NodeJS.Signals): boolean {
     return false
   }
 }
+/** Tells if a process doesn't hear Ctrl+C, such as most programs that a script has started with `&`. Always false, except on Linux. */
+export const ignoresInterrupt = (pid: number): boolean => ignoresSignal(pid, 'SIGINT')
 /** Tells if a background program goes on when its terminal is closed, as with `nohup`. Always false, except on Linux. */
 export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 const LOOK_MS = 15
-async function signalAndWait(
-  pids: readonly number[],
-  choose: (pid: number) => NodeJS.Signals,
-  isOver: () => boolean,
-): Promise<void> {
-  for (const pid of pids) {
-    sendSignal(pid, choose(pid))
-    // A stopped process ends only when it continues.
-    sendSignal(pid, 'SIGCONT')
-  }
+function ask(pid: number, signal = chooseEnd(pid)): void {
+  sendSignal(pid, signal)
+  // A stopped process ends only when it continues.
+  sendSignal(pid, 'SIGCONT')
+}
+async function waitForEnd(pids: readonly number[], isOver: () => boolean): Promise<void> {
   while (pids.some(isRunning) && !isOver()) await sleep(LOOK_MS)
 }
-function isShell({ name, pid }: Process): boolean {
-  if (isShellName(name)) return true
+/** Matches scripts that have a command for Ctrl+C, such as `trap 'rm lock; exit' INT`. */
+const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i
+/**
+ * Tells if a process is a bash that has to get SIGTERM in place of Ctrl+C. If the program that it waits for saves at Ctrl+C and ends
+ * well, bash alone among the shells continues with its next command. One that traps Ctrl+C gets it, because SIGTERM would skip that
+ * trap.
+ */
+function continuesAfterInterrupt({ name, pid }: Process): boolean {
+  const own = `/proc/${pid}`
+  let program = name
+  let script = ''
   try {
     // On Linux, the name of a shell that runs a script is that of the script.
-    return isShellName(readlinkSync(`/proc/${pid}/exe`))
+    program = readlinkSync(`${own}/exe`)
+    script = readFileSync(`${own}/cmdline`, 'latin1')
+    // The script that bash reads is its file 255. Without one, that is the terminal, and reading would take what is typed.
+    if (statSync(`${own}/fd/255`).isFile()) script += readFileSync(`${own}/fd/255`, 'latin1')
   } catch {
-    return false
+    // Other systems tell only the name, and other shells have no such file.
   }
+  // On some systems `sh` is bash.
+  return /(?:^|\/)-?(?:ba)?sh$/.test(program) && !TRAPS_INTERRUPT.test(script)
 }
 /**
  * Asks programs in a terminal to end as Ctrl+C does, and waits for them until `isOver` returns true. Many programs save only after
- * Ctrl+C: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would continue with the next command
- * once the program has saved. Background programs ignore Ctrl+C, so they aren't waited for.
+ * Ctrl+C: SIGTERM ends Python without its `finally`. Programs that a script has started with `&` ignore Ctrl+C, so they aren't
+ * waited for.
  */
-export function interruptProcesses(processes: readonly Process[], isOver: () => boolean): Promise<void> {
-  const shells = new Set(processes.filter(isShell).map(({ pid }) => pid))
-  return signalAndWait(
-    processes.map(({ pid }) => pid).filter(pid => !ignoresSignal(pid, 'SIGINT')),
-    pid => (shells.has(pid) ? chooseEnd(pid) : 'SIGINT'),
+export async function interruptProcesses(
+  processes: readonly Process[],
+  isOver: () => boolean,
+): Promise<void> {
+  const asked = processes.filter(({ pid }) => !ignoresInterrupt(pid))
+  const held = new Set(asked.filter(continuesAfterInterrupt))
+  for (const { pid } of held) sendSignal(pid, 'SIGSTOP')
+  for (const one of asked) if (!held.has(one)) ask(one.pid, 'SIGINT')
+  // What a script does at its end, such as removing a lock, comes after the programs that it waits for.
+  const release = async ({ pid }: Process) => {
+    const below = listDescendants(pid, asked).map(one => one.pid)
+    await waitForEnd(below, isOver)
+    ask(pid)
+  }
+  await Promise.all([...held].map(release))
+  await waitForEnd(
+    asked.map(({ pid }) => pid),
     isOver,
   )
 }
+function after(ms: number): () => boolean {
+  const until = performance.now() + ms
+  return () => performance.now() > until
+}
 /**
- * Asks processes to end and waits for them. Those that still run after `patienceMs` are killed. `list` is called again when they
- * have ended, and may then name the next ones.
+ * Asks processes to end and waits for them. Those that still run after `patience` milliseconds, or once it returns true, are killed.
+ * `list` is called again when they have ended, and may then name the next ones. `asked` has the ids of those that were asked already.
+ * They aren't asked again, because many programs take that for an order to end without saving.
  */
 export async function endProcesses(
   list: () => Process[] | Promise<Process[]>,
-  patienceMs: number,
+  patience: number | (() => boolean),
+  asked = new Set<number>(),
 ): Promise<void> {
-  const until = performance.now() + patienceMs
+  const isOver = typeof patience === 'number' ? after(patience) : patience
   const killed = new Set<number>()
   const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
   for (let pids = await next(); pids.length; pids = await next()) {
-    await signalAndWait(pids, chooseEnd, () => performance.now() > until)
+    for (const pid of pids) if (!asked.has(pid)) ask(pid)
+    for (const pid of pids) asked.add(pid)
+    await waitForEnd(pids, isOver)
     for (const pid of pids.filter(isRunning)) {
       sendSignal(pid, 'SIGKILL')
       killed.add(pid)
@@ -204,8 +235,14 @@ const LEFT_OVER_MS = 2000
 export const endLeftOvers = (): Promise<void> =>
   (leftOvers ??= (async () => {
     const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
-    const scripts = await listMarked(mark => isLeft(mark) && mark.includes('.script-'))
-    const until = performance.now() + LEFT_OVER_MS
-    await interruptProcesses(scripts, () => performance.now() > until)
-    await endProcesses(() => listMarked(isLeft), LEFT_OVER_MS)
+    const ofScript = (mark: string) => mark.includes('.script-')
+    // What a script has started with `nohup` goes on without it.
+    const listScripts = async () =>
+      (await listMarked(mark => isLeft(mark) && ofScript(mark))).filter(({ pid }) => !survivesTerminal(pid))
+    const listAll = async () => [
+      ...(await listScripts()),
+      ...(await listMarked(mark => isLeft(mark) && !ofScript(mark))),
+    ]
+    await interruptProcesses(await listScripts(), after(LEFT_OVER_MS))
+    await endProcesses(listAll, LEFT_OVER_MS)
   })())

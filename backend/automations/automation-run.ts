@@ -6,7 +6,7 @@ import { plainFailure } from '@shared/errors.ts'
 import { resolveTemplate, type Scope } from './expressions.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
-import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
+import { AUTOMATION_NODES, canKillStep } from '@shared/automations/node-catalog.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
 import type {
   Automation,
@@ -119,7 +119,7 @@ export class AutomationRun {
   private readonly unawaited: NodeContext['unawaited'] = new Set()
   /** Steps that the person has stopped, while the rest of the run continues. */
   private readonly killed = new Set<string>()
-  private readonly kills = new Map<string, () => void>()
+  private readonly kills = new Map<string, (withRun: boolean) => void>()
   /** Steps whose agent waits for the person's answer. */
   private readonly asking = new Set<string>()
   /** Hides secrets in all that the run stores or reports. */
@@ -203,13 +203,15 @@ export class AutomationRun {
     this.changed(this.record)
     if (!isStopped) this.request.onFailure?.(this.record)
   }
+  /** Asks all steps to end. Their programs may take as long as they need, and the person can kill each of them. */
   cancel(): void {
+    if (this.ending.signal.aborted) return
     this.ending.abort()
-    for (const kill of this.kills.values()) kill()
+    for (const kill of this.kills.values()) kill(true)
   }
   killStep(stepId: string): void {
     this.killed.add(stepId)
-    this.kills.get(stepId)?.()
+    this.kills.get(stepId)?.(false)
   }
 
   private readonly isRead = (name: unknown): boolean =>
@@ -247,7 +249,7 @@ export class AutomationRun {
     }
     this.add(step)
     try {
-      const result = await this.orGivenUp(this.work(node, step, place))
+      const result = await this.orGivenUp(step, this.work(node, step, place))
       if (result?.output !== undefined) step.output = this.show(result.output)
       // A step that was asked to stop also counts as succeeded if it finished before that.
       step.status = result?.failure ? 'failed' : 'succeeded'
@@ -289,15 +291,16 @@ export class AutomationRun {
     record.steps.push(step)
     this.changed(record)
   }
-  private orGivenUp<T>(work: Promise<T>): Promise<T> {
+  private orGivenUp<T>(step: AutomationDebugStep, work: Promise<T>): Promise<T> {
     const { signal } = this.ending
     return new Promise((resolve, reject) => {
       let timer: NodeJS.Timeout | undefined
       const wait = () => {
-        timer = setTimeout(
-          () => reject(new StepStopped('It was told to end, but hasn’t yet. It may still do its work.')),
-          GIVE_UP_MS,
-        )
+        timer = setTimeout(() => {
+          // A loop ends with the steps in it.
+          if (!canKillStep(step) && step.nodeType !== 'forEachAction')
+            reject(new StepStopped('It was told to end, but hasn’t yet. It may still do its work.'))
+        }, GIVE_UP_MS)
       }
       signal.addEventListener('abort', wait, { once: true })
       const settle = () => {
@@ -383,7 +386,7 @@ export class AutomationRun {
       onKill: kill => {
         this.kills.set(step.stepId, kill)
         // The run may have been stopped before there was anything to end, for example while a worktree was being created.
-        if (this.ending.signal.aborted) kill()
+        if (this.ending.signal.aborted) kill(true)
       },
     }
     return await runNode(context)

@@ -64,7 +64,10 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   note: (known: { output?: unknown; runtimeTarget?: AutomationDebugStep['runtimeTarget'] }) => void
   /** Notes if the step's agent waits for the person's answer. */
   noteAsking: (isAsking: boolean) => void
-  /** Aborted when the run ends. If a step needs more than five seconds after that, the run no longer waits for it. */
+  /**
+   * Aborted when the run is stopped. If a step needs more than five seconds after that, the run no longer waits for it, unless the
+   * person can kill its program.
+   */
   signal: AbortSignal
   scope: () => Scope
   /** Sets a variable of the run. Does nothing if the name is empty or not allowed. */
@@ -85,8 +88,8 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   unawaited: Set<string>
   /** Records the value of a field, after variables were filled in. */
   noteInput: (field: string, value: unknown) => void
-  /** Sets the function that ends only this step. It is also called when the run ends. */
-  onKill: (kill: () => void) => void
+  /** Sets the function that ends only this step. It is also called when the whole run is stopped, then with `withRun`. */
+  onKill: (kill: (withRun: boolean) => void) => void
 }
 
 export const fieldText = <F extends string>({ node }: NodeContext<F>, name: NoInfer<F>): string => {

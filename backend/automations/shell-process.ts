@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { learnLoginEnvironment } from '../login-environment.ts'
-import { type EnvironmentNews, type OwnProcess, startOwnProcess } from '../own-process.ts'
+import { type EnvironmentNews, type OwnProcess, startOwnProcess, takeEnvironment } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
@@ -11,18 +11,19 @@ export const SHELL_PROCESS = 'shell-process'
 const LAST_END_MS = 2500
 
 type Command = ShellCommand & Pick<ShellRequest, 'timeoutMs'>
-type Request = { id: number } & (Command | { end: true })
+type Request = { id: number } & (Command | { end: 'asked' | 'killed' })
 type Reply = { id: number } & ({ result: ShellResult } | { error: string })
 
 export function serveShell(): void {
-  const running = new Map<number, AbortController>()
+  const running = new Map<number, { ask: () => void; kill: () => void }>()
   const write = (reply: Reply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
   let isOver = false
   async function run({ id, ...request }: { id: number } & Command) {
     const ending = new AbortController()
-    running.set(id, ending)
+    const ask = () => ending.abort()
+    const onStart = (kill: () => void) => running.set(id, { ask, kill })
     try {
-      write({ id, result: await runShell({ ...request, signal: ending.signal }) })
+      write({ id, result: await runShell({ ...request, signal: ending.signal, onStart }) })
     } catch (error) {
       write({ id, error: (error as Error).message })
     }
@@ -31,8 +32,8 @@ export function serveShell(): void {
   }
   const lines = new LineSplitter(line => {
     const request = JSON.parse(line) as Request | EnvironmentNews
-    if ('environment' in request) Object.assign(process.env, request.environment)
-    else if ('end' in request) running.get(request.id)?.abort()
+    if ('environment' in request) takeEnvironment(request.environment)
+    else if ('end' in request) running.get(request.id)?.[request.end === 'asked' ? 'ask' : 'kill']()
     else void run(request)
   })
   process.stdin.on('data', chunk => lines.push(chunk))
@@ -40,7 +41,7 @@ export function serveShell(): void {
   process.stdin.on('end', () => {
     isOver = true
     if (!running.size) process.exit(0)
-    for (const ending of running.values()) ending.abort()
+    for (const { kill } of running.values()) kill()
     setTimeout(() => process.exit(0), LAST_END_MS)
   })
   process.stdout.on('error', () => {})
@@ -63,16 +64,19 @@ class ShellProcess {
   }
   run(id: number, { onStart, signal, ...command }: ShellRequest): Promise<ShellResult> {
     return new Promise((resolve, reject) => {
-      const end = () => this.waiting.has(id) && this.process.send({ id, end: true })
+      const end = (how: 'asked' | 'killed') => {
+        if (this.waiting.has(id)) this.process.send({ id, end: how })
+      }
+      const ask = () => end('asked')
       this.waiting.set(id, reply => {
         this.waiting.delete(id)
-        signal.removeEventListener('abort', end)
+        signal.removeEventListener('abort', ask)
         if ('result' in reply) resolve((reply as { result: ShellResult }).result)
         else reject(new Error((reply as { error: string }).error))
       })
       this.process.send({ id, ...command })
-      signal.addEventListener('abort', end, { once: true })
-      onStart?.(end)
+      signal.addEventListener('abort', ask, { once: true })
+      onStart?.(() => end('killed'))
     })
   }
   close(): void {

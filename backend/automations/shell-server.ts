@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { personEnvironment } from '@system/person-environment.ts'
-import { endProcesses, listGroup, sendSignal } from '@system/runs.ts'
+import { endProcesses, listGroup } from '@system/runs.ts'
 import { keepEnd, MAX_READ, type ShellCommand, type ShellResult, type StartedShell } from './shell.ts'
 
 const PYTHON = '/usr/bin/python3'
@@ -188,13 +188,15 @@ export class ShellServer {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
     this.ask('run', id, [cwd, command, ...toVariables(env)])
-    // Kept here, because `groups` forgets a command when its shell exits, and other processes of the group may still need the
-    // second signal.
+    // Kept here, because `groups` forgets a command when its shell exits, and other processes of the group may still run.
     const started = new Promise<number>(resolve => this.starting.set(id, resolve))
-    const send = (name: 'SIGTERM' | 'SIGKILL') => (group: number) => {
-      for (const { pid } of listGroup(group)) sendSignal(pid, name)
+    return {
+      done,
+      async end(isOver) {
+        const group = await started
+        await endProcesses(() => listGroup(group), isOver)
+      },
     }
-    return { done, signal: name => void started.then(send(name)) }
   }
   private interrupt(): void {
     for (const settle of this.waiting.values()) settle(new Error('The command was interrupted.'))

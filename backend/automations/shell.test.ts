@@ -82,6 +82,20 @@ describe.each([
     await expect.poll(() => isAlive(deaf)).toBe(false)
   })
 
+  it.concurrent('finishes its job when its run is stopped, unless it is killed', async () => {
+    const migrate = (seconds: number) =>
+      `trap 'sleep ${seconds}; echo migrated; exit 0' TERM; echo $$ >at${seconds}; while :; do sleep 0.1; done`
+    const ending = new AbortController()
+    let kill = () => {}
+    const finished = run(migrate(2.5), { signal: ending.signal })
+    const killed = run(migrate(60), { signal: ending.signal, onStart: end => (kill = end) })
+    await Promise.all([takeId('at2.5'), takeId('at60')])
+    ending.abort()
+    kill()
+    expect(await finished).toMatchObject({ stdout: 'migrated\n', exitCode: 0 })
+    expect(await killed).toMatchObject({ stdout: '', exitCode: null })
+  })
+
   it('still reads the output of a background server after the command has ended', async () => {
     const server = `sh -c 'sleep 1; echo a line || exit; echo $$ >served; exec sleep 60' &`
     await run(server)

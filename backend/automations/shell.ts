@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalTree, whenRead } from '@system/process-trees.ts'
-import { listGroup, sendSignal } from '@system/runs.ts'
+import { endProcesses, listGroup } from '@system/runs.ts'
 import { byPlainShell } from '@system/shells.ts'
 
 const MAX_OUTPUT = 1024 * 1024
@@ -12,6 +12,7 @@ export const keepEnd = (output: string, length = output.length): string =>
   length < MAX_READ
     ? output
     : `[Orvo has kept only the last megabyte of this output.]\n${output.slice(-MAX_OUTPUT)}`
+/** How long a command may take to end if it has taken too long already, or is killed. */
 const KILL_MS = 2000
 
 export interface ShellResult {
@@ -27,15 +28,16 @@ export interface ShellCommand {
 }
 export interface ShellRequest extends ShellCommand {
   timeoutMs: number | null
+  /** Asks the command to end. It may take as long as it needs for that. */
   signal: AbortSignal
-  /** Called when the command has started, with a function that ends it early. */
+  /** Called when the command has started, with a function that ends it soon. */
   onStart?: (kill: () => void) => void
 }
 
 export interface StartedShell {
   done: Promise<ShellResult>
-  /** Sends a signal to the command and its processes. */
-  signal: (name: 'SIGTERM' | 'SIGKILL') => void
+  /** Asks the command and its processes to end. Those that still run when `isOver` returns true are killed. */
+  end: (isOver: () => boolean) => Promise<void>
 }
 /** Starts a command. It has no terminal, so it can't ask for input. */
 function startShell({ command, cwd, env }: ShellCommand): StartedShell {
@@ -62,9 +64,9 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   })
   return {
     done,
-    signal(name) {
-      if (process.platform === 'win32') signalTree(child, name)
-      else for (const { pid } of child.pid ? listGroup(child.pid) : []) sendSignal(pid, name)
+    async end(isOver) {
+      if (process.platform === 'win32') signalTree(child, 'SIGKILL')
+      else await endProcesses(() => (child.pid ? listGroup(child.pid) : []), isOver)
     },
   }
 }
@@ -74,27 +76,29 @@ export async function runShell(request: ShellRequest, start = startShell): Promi
   const { onStart, signal, timeoutMs } = request
   signal.throwIfAborted()
   const shell = start(request)
-  let isEnding = false
-  const end = () => {
-    if (isEnding) return
-    isEnding = true
-    shell.signal('SIGTERM')
-    setTimeout(() => shell.signal('SIGKILL'), KILL_MS).unref()
+  let patientUntil = Infinity
+  let ending: Promise<void> | undefined
+  const ask = () => (ending ??= shell.end(() => performance.now() > patientUntil))
+  const kill = () => {
+    patientUntil = Math.min(patientUntil, performance.now() + KILL_MS)
+    void ask()
   }
   let isLate = false
   const late = () => {
     isLate = true
-    end()
+    kill()
   }
   const timer = timeoutMs ? setTimeout(late, timeoutMs) : undefined
-  signal.addEventListener('abort', end, { once: true })
-  onStart?.(end)
+  signal.addEventListener('abort', ask, { once: true })
+  onStart?.(kill)
   try {
     const result = await shell.done
+    // What the command has started may be in the middle of its work, too.
+    await ending
     if (isLate) throw new Error(`The command took longer than ${timeoutMs} ms.`)
     return result
   } finally {
     clearTimeout(timer)
-    signal.removeEventListener('abort', end)
+    signal.removeEventListener('abort', ask)
   }
 }

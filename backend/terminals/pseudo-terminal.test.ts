@@ -1,14 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
-function run(
-  command: string,
-  isScript = true,
-): {
+interface Script {
   terminal: PseudoTerminal
   output: () => string
   exit: Promise<number | null>
-} {
+}
+function run(command: string, isScript = true): Script {
   const pieces: Buffer[] = []
   let ended = (_: number | null) => {}
   const exit = new Promise<number | null>(resolve => (ended = resolve))
@@ -85,6 +83,44 @@ test('a script may save for long after the first stop, and a second stop ends it
   expect(hurried.output()).not.toContain('SIGTERM')
   await hurried.terminal.stop(0)
   expect(await hurried.exit).toBe(9)
+})
+
+/** Starts a script whose queue worker runs in the background, and needs some seconds for its last job. */
+async function startWorker(seconds: number) {
+  const worker = `trap 'echo asked; sleep ${seconds}; echo job $((40 + 2)); exit' TERM; echo up; while :; do sleep 0.1; done`
+  const script = run(`(${worker}) & exec sleep 60`)
+  await expect.poll(script.output).toContain('up')
+  return script
+}
+test('a queue worker finishes its job after "Stop" and after Ctrl+C, and can be ended at once', async () => {
+  const workers = await Promise.all([2.5, 2.5, 60].map(startWorker))
+  const [stopped, interrupted, hurried] = workers as [Script, Script, Script]
+  void stopped.terminal.stop(Infinity)
+  interrupted.terminal.write('\x03')
+  void hurried.terminal.stop(Infinity)
+  await expect.poll(hurried.output).toContain('asked')
+  void hurried.terminal.stop(0)
+  for (const { exit, output } of [stopped, interrupted]) {
+    await exit
+    expect(output()).toMatch(/asked.*Waiting for the end of: sh -c .*job 42/s)
+  }
+  await hurried.exit
+})
+
+const SERVER = `"${process.execPath}" -e "process.on('SIGINT', () => process.exit(console.log('saved')))
+  process.stdin.resume(); console.log('up')"`
+test.each([
+  ['bash', 'INT', 'exit'],
+  ['bash', 'EXIT', ':'],
+  ['sh', 'INT', 'exit'],
+])('"Stop" lets %s run its trap for %s once its server has saved', async (shell, event, last) => {
+  const script = `trap 'echo trapped; ${last}' ${event}\n${SERVER}\necho further`
+  const { terminal, output, exit } = run(`exec ${shell} -c '${script.replaceAll("'", `'\\''`)}'`)
+  await expect.poll(output).toContain('up')
+  await terminal.stop(Infinity)
+  await exit
+  expect(output()).toMatch(/saved\s+trapped/)
+  expect(output()).not.toContain('further')
 })
 
 test('a program that sudo has started can save, though it gets no signals of Orvo', async () => {

@@ -3,15 +3,17 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
-import { listProcesses, type Process, readProcess } from '@system/processes.ts'
+import { describeProcess, listProcesses, type Process, readProcess } from '@system/processes.ts'
 import {
   beginTerminalRun,
   createRunMark,
   endProcesses,
+  ignoresInterrupt,
   interruptProcesses,
   isOfOtherUser,
   listHeld,
   sendSignal,
+  survivesTerminal,
 } from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
 
@@ -27,6 +29,8 @@ export interface PseudoTerminalOptions {
   /** False for a shell in which the person types. It decides itself what ends with it, as in any terminal. */
   isScript?: boolean
   onData: (bytes: Buffer) => void
+  /** Called when a script itself has ended, and programs that it has started take longer. */
+  onRest?: () => void
   /** Called when the program has ended, after all its output was passed to `onData`. */
   onExit: (code: number | null) => void
 }
@@ -42,9 +46,12 @@ const MAX_SILENT_TRIES = 30
 const MAX_TRIES = 200
 /** How long a program may take to save. */
 const SAVE_MS = 3000
-/** How long a program may take that doesn't end by Ctrl+C, such as an editor. */
+/** How long a program may take that doesn't end by Ctrl+C, such as an editor, when the time to save is over. */
 const LAST_MS = 2000
+/** Most programs end in this time, so nothing is said about them. */
+const QUICK_MS = 700
 const LOOK_MS = 15
+const CTRL_C = '\x03'
 const NOTHING = Buffer.alloc(0)
 
 const require = createRequire(import.meta.url)
@@ -97,6 +104,8 @@ export class PseudoTerminal {
   private stopping: Promise<void> | undefined
   /** Time up to which a program may save after it was asked to end. */
   private patientUntil = Infinity
+  /** Ids of the processes that were asked to end, and save now. A second request would make many of them give that up. */
+  private asked = new Set<number>()
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -119,10 +128,11 @@ export class PseudoTerminal {
     this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
-      if (isScript) this.hangUp()
-      if (this.otherEnd === null) return this.finish()
-      this.endMark = Buffer.from(randomBytes(12).toString('hex'))
-      this.sendEndMark(this.endMark, MAX_TRIES)
+      void (isScript ? this.endRest() : Promise.resolve()).then(() => {
+        if (this.otherEnd === null) return this.finish()
+        this.endMark = Buffer.from(randomBytes(12).toString('hex'))
+        this.sendEndMark(this.endMark, MAX_TRIES)
+      })
     })
   }
 
@@ -165,6 +175,7 @@ export class PseudoTerminal {
   write(data: string): boolean {
     const bytes = Buffer.from(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
+    if (this.options.isScript && data.includes(CTRL_C)) this.noteInterrupt()
     this.queue.push(bytes)
     this.queued += bytes.length
     if (!this.writing) this.writeNext()
@@ -225,16 +236,27 @@ export class PseudoTerminal {
       await new Promise(resolve => setTimeout(resolve, LOOK_MS))
   }
 
-  /** Tells what a script has left in its terminal that this is closed, as the system does for a shell's command in front. */
-  private hangUp(): void {
-    const left = listProcesses().filter(({ session }) => session === this.pid)
-    for (const { pid } of listHeld(left, this.pid)) sendSignal(pid, 'SIGHUP')
+  /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
+  private hasMode(name: string): boolean {
+    if (this.otherEnd === null) return false
+    const stdio: StdioOptions = [this.otherEnd, 'pipe', 'ignore']
+    const modes = spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout ?? ''
+    return modes.split(/[\s;]+/).includes(name)
+  }
+  /**
+   * Notes which programs a typed Ctrl+C reaches: all in front that don't ignore it, unless one of them takes it for a key. Some may
+   * still save when the script itself has ended.
+   */
+  private noteInterrupt(): void {
+    if (!this.hasMode('isig')) return
+    for (const { front, group, pid } of this.listNext())
+      if (front === group && !ignoresInterrupt(pid)) this.asked.add(pid)
   }
   /** Lists the processes to end next: first the command in front, then those that a script has left behind. */
   private listNext(): Process[] {
     const { pid } = this
     const own = readProcess(pid)
-    const inTerminal = listProcesses().filter(({ session }) => session === own?.session)
+    const inTerminal = listProcesses().filter(({ session }) => session === (own?.session ?? pid))
     const held = listHeld(inTerminal, pid).filter(one => one.pid !== pid)
     if (!this.options.isScript)
       return held.filter(({ front, group }) => group === front && group !== own?.group)
@@ -260,19 +282,44 @@ export class PseudoTerminal {
       if (now > this.patientUntil) return true
       if (this.options.isScript || this.otherEnd === null || now < nextLook) return false
       nextLook = now + SAVE_MS
-      const stdio: StdioOptions = [this.otherEnd, 'pipe', 'ignore']
-      return spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout?.includes('-icanon') ?? false
+      return this.hasMode('-icanon')
     }
+  }
+  /**
+   * Ends what still runs in the terminal when the program in front has ended. Such a program may be in the middle of its work, so it
+   * gets the time that it needs, and the terminal names it.
+   */
+  private async endRest(): Promise<void> {
+    const soonest = performance.now() + LAST_MS
+    const isLate = this.watchPatience()
+    // What was started with `nohup` goes on when its script ends by itself, as in any terminal.
+    const list = () => this.listNext().filter(({ pid }) => this.stopping || !survivesTerminal(pid))
+    const late = setTimeout(() => {
+      if (this.tell('Waiting for the end of', list())) this.options.onRest?.()
+    }, QUICK_MS)
+    await endProcesses(list, () => performance.now() > soonest && isLate(), this.asked)
+    clearTimeout(late)
+    if (!this.stopping) this.tell('Goes on after this script', this.listNext())
+  }
+  /** Prints what is so of some of a script's processes. Returns false if there are none. */
+  private tell(what: string, processes: readonly Process[]): boolean {
+    if (!this.options.isScript || !processes.length) return false
+    const names = [...new Set(processes.map(describeProcess))].join(', ')
+    this.options.onData(Buffer.from(`\r\n\x1b[2m${what}: ${names}\x1b[0m\r\n`))
+    return true
   }
   private async end(): Promise<void> {
     if (process.platform === 'win32') return this.close(SAVE_MS)
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
-    const next = this.listNext()
+    const next = this.code === null ? this.listNext() : []
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
-    if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write('\x03')
+    if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
     await interruptProcesses(next, this.watchPatience())
-    await endProcesses(() => this.listNext(), LAST_MS)
+    if (this.code === null) {
+      this.asked.clear()
+      await this.endRest()
+    }
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
     sendSignal(this.pid, 'SIGCONT')
@@ -281,7 +328,7 @@ export class PseudoTerminal {
       if (performance.now() > until) sendSignal(this.pid, 'SIGKILL')
       await new Promise(resolve => setTimeout(resolve, LOOK_MS))
       // A shell that was held before it had started the program does so only now.
-      if (this.options.isScript && !this.ended) await endProcesses(() => this.listNext(), SAVE_MS)
+      if (this.options.isScript && this.code === null) await this.endRest()
     }
   }
 }

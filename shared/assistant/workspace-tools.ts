@@ -247,7 +247,7 @@ export const WORKSPACE_TOOLS = [
   },
   {
     name: 'restart_all_in_active_tab',
-    description: 'Restart every runnable pane in the active tab.',
+    description: 'Restart every running pane in the active tab.',
   },
   {
     name: 'stop_all_in_active_tab',

@@ -8,6 +8,7 @@ import { storageNodes } from './nodes/storage.ts'
 import { systemNodes } from './nodes/system.ts'
 import { taskNodes } from './nodes/tasks.ts'
 import { triggerNodes } from './nodes/triggers.ts'
+import type { AutomationDebugStep } from './records.ts'
 
 export const NODE_GROUPS = [
   { id: 'triggers', label: 'Triggers', nodes: triggerNodes },
@@ -48,6 +49,9 @@ export function isKnownAutomationNodeType(type: unknown): type is AutomationNode
 export function isTaskNodeType(type: AutomationNodeType): boolean {
   return TASK_NODE_TYPES.includes(type)
 }
+/** Whether the person can end the program of a running step. */
+export const canKillStep = ({ nodeType, runtimeTarget }: AutomationDebugStep): boolean =>
+  runtimeTarget?.kind === 'terminalSession' || AUTOMATION_NODES[nodeType].printedBy === 'shell'
 /** The outputs of a node. A single output without a name is null. */
 export function outputsOf(type: AutomationNodeType): readonly (string | null)[] {
   return AUTOMATION_NODES[type].outputs ?? [null]

@@ -36,8 +36,10 @@ export async function runCommand(
 ): Promise<ShellResult> {
   const { environment, onKill, runShell, signal } = context
   const cwd = await folderOf(context)
+  // When the whole run is stopped, `signal` asks the command to end, and lets it finish what it is doing.
+  const onStart = (kill: () => void) => onKill(withRun => withRun || kill())
   const result = await withShortCommand(filled, ({ command, env }) =>
-    runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart: onKill }),
+    runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart }),
   )
   if (result.exitCode === null) signal.throwIfAborted()
   return result

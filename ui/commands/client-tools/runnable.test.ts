@@ -35,12 +35,12 @@ beforeEach(async () => {
   backend.answers.restart_terminal_panes = () => []
 })
 
-test.each(['stop', 'restart'] as const)('"%s all" leaves idle shells alone', async verb => {
+test.each(['stop', 'restart'] as const)('"%s all" leaves idle shells and ended scripts alone', async verb => {
   const name = `${verb}_all_in_active_tab` as const
   expect(await runnableTools[name].describeConfirmation({}, context())).toBe(null)
   await runnableTools[name].handler({}, context())
   const sent = backend.calls.filter(([command]) => command.startsWith(verb))
-  expect(JSON.stringify(sent)).not.toContain(shell.id)
+  expect(sent).toEqual([])
 })
 
 test('the result of "stop all" names a server that still runs in a terminal', async () => {
@@ -65,7 +65,6 @@ test.each([
   ['run_all_in_active_tab', {}],
   ['restart_pane', { pane_id: script.id }],
   ['restart_script', { script_id: 'closed' }],
-  ['restart_all_in_active_tab', {}],
 ] as const)('%s with %o shows the command if the agent has to ask for its own', async (name, input) => {
   const scripts = (command: string) =>
     ['dev', 'closed'].map(id => ({

@@ -78,6 +78,8 @@ const listPanes =
     }))
   }
 const listScripts = listPanes(false)
+const listRunningScripts: Find = (runner, input) =>
+  listScripts(runner, input).filter(pane => isRunning(runner, pane))
 
 type Action = typeof STOPS
 const ends = (action: Action, { runner }: ClientToolContext, pane: PaneOfTab) =>
@@ -212,10 +214,10 @@ export const runnableTools = {
   },
   restart_all_in_active_tab: {
     activityTargets: targetActiveTab,
-    describeConfirmation: asks(listScripts, RESTARTS),
+    describeConfirmation: asks(listRunningScripts, RESTARTS),
     async handler(_, context) {
       const { isWanted, runner } = context
-      for (const { paneId } of agreedPanes(context, RESTARTS, () => listScripts(runner, {})))
+      for (const { paneId } of agreedPanes(context, RESTARTS, () => listRunningScripts(runner, {})))
         if (isWanted()) await runner.restartScript(paneId)
       return { restarted: true }
     },

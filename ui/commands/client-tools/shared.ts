@@ -5,7 +5,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget } from '@/model/assistant/client-tool.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { findScriptKey } from '@/model/terminals/script-ids.ts'
+import { hasProgram } from '@/model/terminals/script-status.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -99,7 +99,7 @@ export const runsSomething = (binding: PaneBinding | null): boolean =>
 /** Whether ending the pane would end something. An idle shell counts, too, as it may have background jobs. */
 export function isRunning({ state }: Velmora, { binding, paneId }: PaneOfTab): boolean {
   const key = getBindingRuntimeKey(binding, paneId)
-  return key !== null && state.scriptRuntime[findScriptKey(state.scriptRuntime, key)]?.status === 'running'
+  return key !== null && hasProgram(state, key)
 }
 
 type Opened = ReturnType<Velmora['newTerminalInActiveTab']>

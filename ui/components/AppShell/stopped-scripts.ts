@@ -3,7 +3,7 @@ import { findEnv } from '@shared/project-envs.ts'
 import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { watch } from 'vue'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
-import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { attempt } from '@/store/app/attempt.ts'
@@ -53,23 +53,34 @@ export function useStoppedScriptsNotice(): void {
       }
       void attempt(state, run, `Could not start ${label}.`)
     }
-    toasts.add({
-      id: ID,
-      title: `${ENDED_WITH_APP}: ${stopped.map(({ label }) => label).join(', ')}`,
-      icon: 'i-lucide-square',
-      // The notice stays until it is closed, because the person may notice it late.
-      duration: 0,
+    const describeNotice = (scripts: typeof stopped) => ({
+      title: `${ENDED_WITH_APP}: ${scripts.map(({ label }) => label).join(', ')}`,
       actions: [
         {
-          label: stopped.length > 1 ? 'Run all again' : 'Run again',
-          color: 'neutral',
-          variant: 'outline',
-          onClick: () => stopped.forEach(runAgain),
+          label: scripts.length > 1 ? 'Run all again' : 'Run again',
+          color: 'neutral' as const,
+          variant: 'outline' as const,
+          onClick() {
+            stop()
+            scripts.forEach(runAgain)
+          },
         },
       ],
     })
-    const run = () => stopped.every(({ key }) => paneDisplayStatus(state, key) === 'running')
-    watch(run, () => toasts.remove(ID), { once: true })
+    // The notice stays until it is closed, because the person may notice it late.
+    toasts.add({ id: ID, icon: 'i-lucide-square', duration: 0, ...describeNotice(stopped) })
+    /** The scripts that nobody has started since. A migration that was run by hand meanwhile must not be repeated. */
+    const listLeft = () => stopped.filter(({ key }) => paneStatusEntry(state, key)?.detail === ENDED_WITH_APP)
+    const { stop } = watch(
+      () => listLeft().length,
+      () => {
+        const left = listLeft()
+        if (left.length) return toasts.update(ID, describeNotice(left))
+        toasts.remove(ID)
+        stop()
+      },
+      { flush: 'sync' },
+    )
   }
   if (isRemoteControlClient()) return
   watch(

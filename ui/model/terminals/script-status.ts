@@ -24,6 +24,12 @@ export function ensureScriptRuntimeEntry(
   return scriptRuntime[key]
 }
 
+/** Whether a program runs in a terminal. That is also so for a shell that only waits for the next command. */
+export const hasProgram = (
+  { scriptRuntime }: Pick<TerminalsAreaState, 'scriptRuntime'>,
+  key: string,
+): boolean => scriptRuntime[findScriptKey(scriptRuntime, key)]?.status === 'running'
+
 export function normalizeSessionStatus(value: unknown): ScriptRuntimeStatus {
   const known: readonly ScriptRuntimeStatus[] = ['running', 'stopped', 'exited', 'error']
   return known.find(status => status === value) ?? 'idle'

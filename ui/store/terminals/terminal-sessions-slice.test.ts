@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
-import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
+import { createBoundLeaf, createSplitNode, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -81,6 +81,23 @@ test('stop, run and stop are executed in order, however quickly they are request
   restarted()
   await Promise.all(last)
   expect(sent.slice(5)).toEqual(['restart', 'stop'])
+})
+
+test('"Restart all" repeats no migration that has ended', async () => {
+  backend.answers.restart_terminal_panes = ({ paneIds: ids }: { paneIds: string[] }) =>
+    ids.map(id => pane(id))
+  store.state.tabs[0]!.root = createSplitNode(
+    'horizontal',
+    createBoundLeaf({ kind: 'script', scriptId: 'migrate' }),
+    createBoundLeaf({ kind: 'script', scriptId: 'dev' }),
+  )
+  const [migrate, dev] = listLayoutPanes(store.state.tabs[0]!.root).map(({ id }) => id)
+  const ended = { key: 'script:migrate', status: 'exited', displayStatus: 'succeeded' } as const
+  backend.emit('terminal:state', { state: pane(migrate!, ended) })
+  backend.emit('terminal:state', { state: pane(dev!) })
+  await store.restartAllInActiveTab()
+  const restarted = backend.calls.filter(([command]) => command === 'restart_terminal_panes')
+  expect(restarted).toEqual([[expect.anything(), expect.objectContaining({ paneIds: [dev] })]])
 })
 
 test('within a session, only newer states are applied', () => {

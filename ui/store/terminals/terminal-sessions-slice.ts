@@ -1,9 +1,10 @@
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { markRaw, shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
+import { ensureScriptRuntimeEntry, hasProgram } from '@/model/terminals/script-status.ts'
 import { listRunnablePanes } from '@/model/workspace/panes/pane-lookups.ts'
 import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
@@ -136,14 +137,7 @@ export function createTerminalSessionsSlice(
     })
   }
   const listRunnable = (withShells: boolean) =>
-    listRunnablePanes(getTab(state, state.activeTabId).root, { withShells }).map(({ id }) => id)
-  /** Runs an action for each script of the active tab. Returns whether there were any. */
-  async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
-    const panes = listRunnable(false)
-    // All at once, because a script may take long to end.
-    await Promise.all(panes.map(work))
-    return panes.length > 0
-  }
+    listRunnablePanes(getTab(state, state.activeTabId).root, { withShells })
   const tellNothing = (verb: string, description = 'No pane of this tab shows a script.') =>
     useToastQueue().add({ title: `Nothing to ${verb}`, description, icon: 'i-lucide-play' })
 
@@ -156,7 +150,7 @@ export function createTerminalSessionsSlice(
     isScriptStopping: paneId => stopping.has(paneId),
     isScriptRestarting: paneId => restarting.has(paneId),
     async runAllInActiveTab() {
-      const panes = listRunnable(true)
+      const panes = listRunnable(true).map(({ id }) => id)
       const listSessions = () => panes.map(paneId => state.terminalPanes[paneId]?.sessionId).join(' ')
       const before = listSessions()
       for (const paneId of panes) await runScript(paneId)
@@ -164,13 +158,22 @@ export function createTerminalSessionsSlice(
         tellNothing('run', panes.length ? 'Everything in this tab runs already.' : undefined)
     },
     async restartAllInActiveTab() {
-      if (!(await forActiveScripts(restartScript))) tellNothing('restart')
+      const scripts = listRunnable(false)
+      // A script that has ended isn't started again: it may be a migration or a deployment.
+      const running = scripts.filter(({ binding, id }) =>
+        hasProgram(state, getBindingRuntimeKey(binding, id)!),
+      )
+      // All at once, because a script may take long to end.
+      await Promise.all(running.map(({ id }) => restartScript(id)))
+      if (!running.length)
+        tellNothing('restart', scripts.length ? 'No script of this tab is running.' : undefined)
     },
     async stopAllInActiveTab() {
       const threads = listLayoutPanes(getTab(state, state.activeTabId).root).flatMap(({ binding }) =>
         binding?.kind === 'ai' ? paneThreadTabs(binding) : [],
       )
-      const hadScripts = await forActiveScripts(stopScript)
+      const scripts = listRunnable(false)
+      await Promise.all(scripts.map(({ id }) => stopScript(id)))
       const names = threads.flatMap(id => {
         const thread = state.aiThreadSummaries[id]
         return thread?.busy ? `“${thread.title}”` : []
@@ -182,7 +185,7 @@ export function createTerminalSessionsSlice(
           description: names.join(', '),
           icon: 'i-lucide-bot',
         })
-      else if (!hadScripts) tellNothing('stop')
+      else if (!scripts.length) tellNothing('stop')
     },
     handleTerminalState: event => apply(event.state),
 

@@ -320,7 +320,7 @@ function tabCommands(store: Velmora): SystemCommand[] {
     {
       id: 'restart-all-in-active-tab',
       label: 'Restart all panes in active tab',
-      description: 'Restart every runnable pane in the current tab',
+      description: 'Restart every running pane in the current tab',
       icon: 'rotate-cw',
       keywords: 'restart all panes scripts',
       onlyFor: 'all',

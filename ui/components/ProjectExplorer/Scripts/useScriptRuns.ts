@@ -22,6 +22,8 @@ interface RunElsewhere {
 export interface ScriptRuns {
   /** Status of the script in the worktree of the active pane. The row starts and stops the script there. */
   statusOf: (scriptId: string) => DisplayStatus
+  /** Whether the script was told to stop, but programs in it take longer. Stopping it again ends them at once. */
+  isStopping: (scriptId: string) => boolean
   /** Whether the script ended because the app was closed. The person may think that it is still running. */
   hasEndedWithApp: (scriptId: string) => boolean
   /** Other environments in which the script is running. */
@@ -45,6 +47,10 @@ export function useScriptRuns(): ScriptRuns {
   }
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
+  function isStopping(scriptId: string): boolean {
+    const pane = store.getFirstOpenScriptPane(keyOf(scriptId))
+    return (pane && store.state.terminalPanes[pane.paneId]?.isStopping) ?? false
+  }
   function runningElsewhere(scriptId: string): RunElsewhere[] {
     const everywhere = getBindingRuntimeKey(createScriptBinding(scriptId), '')
     const keys = store.runningScriptKeys.value.filter(key => stripEnvSuffix(key) === everywhere)
@@ -143,6 +149,7 @@ export function useScriptRuns(): ScriptRuns {
 
   return {
     statusOf,
+    isStopping,
     runningElsewhere,
     lastRunElsewhere,
     showIn: (scriptId, env) => paneInEnv(scriptId, env),
