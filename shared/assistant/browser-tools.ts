@@ -1,6 +1,11 @@
 import { FLAG, TEXT, type ClientToolSpec } from './tool-spec.ts'
 
-const PAGE = { browser_id: { ...TEXT, description: 'From browser_list; without it the page used last.' } }
+const PAGE = {
+  browser_id: {
+    ...TEXT,
+    description: 'From browser_list; without it the page that you have opened or used last.',
+  },
+}
 const ELEMENT = {
   ref: { ...TEXT, description: 'Such as "e12", from the newest browser_snapshot.' },
   selector: { ...TEXT, description: 'A CSS selector, when there is no ref.' },
@@ -22,7 +27,8 @@ export const BROWSER_TOOLS = [
   },
   {
     name: 'browser_navigate',
-    description: 'Load another address in a browser pane, or go back, forward or reload.',
+    description:
+      'Load another address in a browser pane, or go back, forward or reload. Opens a pane if you have none.',
     properties: {
       ...PAGE,
       url: { ...TEXT, description: 'With its scheme.' },

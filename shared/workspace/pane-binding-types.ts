@@ -170,16 +170,20 @@ export interface TaskBoardBinding {
   projectId: string
   label: string
 }
-export interface BrowserBinding {
+/** A pane with a web page, which agents can use. */
+interface PageBinding {
+  label?: string
+  /** The thread whose agent uses this page when it names none. Each thread has at most one such page. */
+  agentThreadId?: string
+}
+export interface BrowserBinding extends PageBinding {
   kind: 'browser'
   browserId: string
   url: string
-  label?: string
 }
-export interface ArtifactBinding {
+export interface ArtifactBinding extends PageBinding {
   kind: 'artifact'
   artifactId: string
-  label?: string
 }
 export interface ExtensionBinding {
   kind: 'extension'

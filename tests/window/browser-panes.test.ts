@@ -401,9 +401,8 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
 })
 
-test('an agent asks once, then reads and clicks a page, also while another tab is active', async () => {
+test("an agent waits until the person has finished typing, and a hidden page can't have the keyboard", async () => {
   await openShop()
-  // The agent waits until the person has finished typing.
   await press(20)
   await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
   const writing = page.keyboard.type('Grace Hopper', { delay: 100 })
@@ -419,24 +418,41 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   await page.getByRole('button', { name: 'Orvo menu' }).focus()
   await page.keyboard.press('Shift+Tab')
   expect(await inPage('document.hasFocus()')).toBe(false)
-  await page.getByRole('button', { name: /^Orvo AI/ }).click()
-  const rail = page.getByRole('region', { name: 'Orvo AI' })
-  await page.getByRole('textbox', { name: 'Message Orvo…' }).click()
-  await page.keyboard.type('use browser_snapshot')
-  await page.keyboard.press('Enter')
-  await rail.getByRole('button', { name: 'Allow', exact: true }).click()
-  await rail.getByText('"title":"Shop"').first().waitFor()
+})
 
+test("an agent uses a page of its own, and never the person's, also after a reload of the window", async () => {
+  await openShop()
+  await run('New AI session')
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  const said = (text: string) => page.locator('[data-ai-transcript]').getByText(text).last().waitFor()
   const ask = async (text: string) => {
-    await rail.getByRole('textbox', { name: 'Prompt' }).click()
+    await prompt.click()
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
   }
+  const bought = () =>
+    page.evaluate(async () => {
+      const slots = [...document.querySelectorAll<HTMLElement>('[data-browser-view-slot]')]
+      const action = { type: 'evaluate', expression: 'document.querySelector("#out").textContent' } as const
+      const act = (slot: HTMLElement) =>
+        window.sidecar!.browserView!.act(slot.dataset.browserViewSlot!, action)
+      return (await Promise.all(slots.map(act))).map(({ value }) => value)
+    })
   await ask('use browser_click {"selector":"#buy"}')
-  await expect.poll(() => inPage('out.textContent')).toBe('Bought')
-  await ask('use browser_type {"selector":"#name","text":"Ada","clear":true}')
-  await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada')
-  expect(existsSync(join(app.folder, 'home', 'Downloads'))).toBe(false)
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await said('You have no browser pane open')
+  await ask(`use browser_navigate {"url":"${web}"}`)
+  await expect.poll(bought).toEqual(['', ''])
+  await said('"title":"Shop"')
+  await page.reload()
+  await ask('use browser_click {"selector":"#buy"}')
+  await expect.poll(bought).toEqual(['', 'Bought'])
+
+  await page.getByRole('region', { name: 'Shop' }).last().getByRole('button', { name: 'Close pane' }).click()
+  await ask('use browser_click {"selector":"#buy"}')
+  const refused = page.locator('[data-ai-transcript]').getByText('You have no browser pane open')
+  await expect.poll(() => refused.count()).toBe(2)
+  expect((await bought())[0]).toBe('')
 })
 
 test('an agent clicks in a page without taking the focus, and the window counts as active while a page in it has the focus', async () => {

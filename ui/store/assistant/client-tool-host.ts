@@ -87,7 +87,7 @@ function createClientToolHost(): AppAiClientTools {
       const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)
       if (!isOurs) return
       const run = isForArtifact ? runArtifactClientTool : runBrowserTool
-      const result = await runPageTool(backendSessionId, toolName, input, run)
+      const result = await runPageTool(threadId, backendSessionId, toolName, input, run)
       return respondToolResult(backendSessionId, requestId, result)
     }
     // Paired devices get these events even if they aren't allowed to use the assistant.

@@ -3,16 +3,17 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import { state } from '../app/state.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { giveAgentPage } from './browser-targets.ts'
 import type { BrowserToolContext } from './browser-tools.ts'
 import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
 
 /** How long the agent's name stays beside a web page after its last action there, in milliseconds. */
 const LABEL_MS = 4000
-const lastTargets = new Map<string, string>()
 const labelTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
 /** Runs a tool that acts on a web page for an agent. The agent's name is shown beside the page. Never rejects. */
 export async function runPageTool(
+  threadId: string,
   sessionKey: string,
   toolName: string,
   input: Fields,
@@ -24,9 +25,9 @@ export async function runPageTool(
   const context: BrowserToolContext = {
     api: getBrowserViewApi(),
     runner: useVelmora(),
-    lastTarget: lastTargets.get(sessionKey),
+    threadId,
     onTarget(browserId: string) {
-      lastTargets.set(sessionKey, browserId)
+      giveAgentPage(threadId, browserId)
       targets.add(browserId)
       clearTimeout(labelTimers.get(browserId))
       labelTimers.delete(browserId)

@@ -11,14 +11,14 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import { isArtifactUrlFor } from '@/model/library/artifact-tool-names.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import type { Velmora } from '../useVelmora.ts'
-import { collectBrowserTargets, lastUsedTarget, resolveBrowserTarget } from './browser-targets.ts'
-import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './browser-views.ts'
+import { collectBrowserTargets, findAgentPage, resolveBrowserTarget } from './browser-targets.ts'
+import { ensureBrowserView } from './browser-views.ts'
 
 export interface BrowserToolContext {
   api: BrowserViewApi | null
   runner: Pick<Velmora, 'openPane' | 'openArtifact'>
+  threadId: string
   onTarget: (browserId: string) => void
-  lastTarget?: string
 }
 type Tool = (
   input: Fields,
@@ -89,7 +89,9 @@ const acting =
 const navigate: Tool = async (input, context) => {
   const [url, wish] = [optionalStringArg(input, 'url'), optionalStringArg(input, 'action')]
   if (!url && !wish) throw new Error('Pass a url or an action')
-  const target = await resolveBrowserTarget(context, optionalStringArg(input, 'browser_id'))
+  const browserId = optionalStringArg(input, 'browser_id')
+  if (url && !browserId && !findAgentPage(context.threadId)) return open(input, context)
+  const target = await resolveBrowserTarget(context, browserId)
   if (url && target.artifactId && !isArtifactUrlFor(url, target.artifactId))
     throw new Error('An artifact view can only navigate to its own pages; use browser_open for other URLs')
   const step = wish === 'back' || wish === 'forward' ? wish : 'reload'
@@ -107,28 +109,21 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   // With `focus: false`, because the person may be typing elsewhere.
   const opened = await runner.openPane({ binding, placement: { mode }, focus: false })
   if (!opened) throw new Error('Could not open a browser pane')
-  activeBrowserViewId.value = browserId
   await ensureBrowserView(api, browserId, url)
   onTarget(browserId)
   const { state } = await api.act(browserId, { type: 'waitFor' })
   return clientToolSuccess(browserToolState(state))
 }
-const list: Tool = async (_, { lastTarget }) => {
-  const targets = collectBrowserTargets()
-  const last = lastUsedTarget(targets, lastTarget)
-  return clientToolSuccess({
-    browsers: targets.map(({ artifactId, browserId, label, url }) => {
-      const page = browserViewStates.get(browserId)
-      return {
-        browser_id: browserId,
-        url: page?.url || url,
-        title: page?.title || label || '',
-        last_used: last?.browserId === browserId,
-        ...(artifactId && { kind: 'artifact', artifact_id: artifactId }),
-      }
-    }),
+const list: Tool = async (_, { threadId }) =>
+  clientToolSuccess({
+    browsers: collectBrowserTargets().map(({ agentThreadId, artifactId, browserId, title, url }) => ({
+      browser_id: browserId,
+      url,
+      title,
+      last_used: agentThreadId === threadId,
+      ...(artifactId && { kind: 'artifact', artifact_id: artifactId }),
+    })),
   })
-}
 
 const tools: Readonly<Record<string, Tool>> = {
   browser_list: list,

@@ -5,7 +5,7 @@ import {
   type PageDialog,
   type PageDownload,
 } from '@shared/browser-views.ts'
-import { ref, shallowReactive } from 'vue'
+import { shallowReactive } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 
@@ -34,7 +34,6 @@ export const browserViewStates = shallowReactive(new Map<string, BrowserViewStat
 export const browserViewAgentLabels = shallowReactive(new Map<string, string>())
 export const browserViewDialogs = shallowReactive(new Map<string, PageDialog>())
 export const browserViewDownloads = shallowReactive(new Map<string, readonly PageDownload[]>())
-export const activeBrowserViewId = ref<string | null>(null)
 
 /** Returns the functions that show web pages. Null if this device can't do that, such as a phone. */
 export const getBrowserViewApi = (): BrowserViewApi | null => getActivePlatformAdapter().browserView ?? null
@@ -150,7 +149,6 @@ export function disposeBrowserView(browserId: string): void {
     browserViewDownloads,
   ])
     known.delete(browserId)
-  if (activeBrowserViewId.value === browserId) activeBrowserViewId.value = null
   entry?.wrapper.remove()
   entry?.abort(new Error('The browser view was closed before it loaded'))
 }

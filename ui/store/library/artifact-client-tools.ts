@@ -12,7 +12,7 @@ import {
   NO_BROWSER,
   requiredStringArg,
 } from '../browser-views/browser-tools.ts'
-import { activeBrowserViewId, disposeBrowserView } from '../browser-views/browser-views.ts'
+import { disposeBrowserView } from '../browser-views/browser-views.ts'
 import { ensureArtifactPage, isArtifactPageOld, reloadArtifactPage } from './artifact-pages.ts'
 
 const LOAD_MS = 10_000
@@ -33,7 +33,6 @@ async function openArtifactForAgent(
   const pane = await runner.openArtifact(id, undefined, { focus: false })
   if (!pane) throw new Error('Could not open the artifact')
   const browserId = artifactRuntimeKey(pane.paneId)
-  activeBrowserViewId.value = browserId
   await ensureArtifactPage(api, browserId, id)
   onTarget(browserId)
   await waitForArtifactView(api, browserId)

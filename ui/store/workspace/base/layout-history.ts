@@ -1,6 +1,7 @@
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, mapLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
@@ -84,7 +85,13 @@ function equal(a: unknown, b: unknown): boolean {
   )
 }
 
-/** Returns a layout from the history for undo. Panes that are still open keep their current view, such as the scroll position. */
+const isSamePage = (a: PaneBinding | null, b: PaneBinding | null) =>
+  a?.kind === 'browser' && b?.kind === 'browser' && a.browserId === b.browserId
+
+/**
+ * Returns a layout from the history for undo. Panes that are still open keep their current view, such as the scroll position, and
+ * web pages their address.
+ */
 function withCurrentViews(
   root: LayoutNode | null,
   find: (paneId: string) => LayoutLeaf | null,
@@ -93,8 +100,11 @@ function withCurrentViews(
     root &&
     mapLayoutPanes(root, leaf => {
       const current = find(leaf.id)
-      if (!current || current === leaf || !equal(current.binding, leaf.binding)) return leaf
-      const { binding, scriptId, titleOverride, envBindings, pinnedEnvId } = leaf
+      if (!current || current === leaf) return leaf
+      const isPage = isSamePage(current.binding, leaf.binding)
+      if (!isPage && !equal(current.binding, leaf.binding)) return leaf
+      const { scriptId, titleOverride, envBindings, pinnedEnvId } = leaf
+      const binding = isPage ? current.binding : leaf.binding
       return { ...current, binding, scriptId, titleOverride, envBindings, pinnedEnvId }
     })
   )

@@ -1,6 +1,5 @@
 import type { AiSubagentPaneState, LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import {
-  createArtifactBinding,
   createGitBlameBinding,
   createGitCommitGraphBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
@@ -130,7 +129,7 @@ export function createPaneViewState({
       }),
     updateArtifactLabel: (paneId, label) =>
       rebind(paneId, 'artifact', binding =>
-        !label || binding.label === label ? binding : createArtifactBinding(binding.artifactId, label),
+        !label || binding.label === label ? binding : { ...binding, label },
       ),
     followBranchRename(projectId, before, after) {
       for (const { binding, id } of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {
