@@ -1,6 +1,8 @@
 import { hideSecretsInText } from '../secret-words.ts'
 
 const MAX_LENGTH = 10_000
+/** How much of a terminal's output an agent gets that writes a command. The end is sent. */
+export const MAX_SENT_OUTPUT = 6000
 const SECRET =
   /(?:pass(?:word|wd|phrase)?|token|secret|api[_-]?key|access[_-]?key|private[_-]?key)["']?\s*[=:]|--(?:password|token|secret|api-key)\s|authorization["']?\s*:|:\/\/[^/\s:@]*:[^/\s@]+@/i
 /** Passwords in the options of programs that don't name them so, as in `mysql -pWORD` and `curl -u me:WORD`. */

@@ -11,9 +11,11 @@ test('a suggested command runs when it is confirmed, not by a key still held sin
   const { default: TerminalCommandSuggestionMenu } = await import('./TerminalCommandSuggestionMenu.vue')
   const ran: string[] = []
   const suggestion = useTerminalCommandSuggestion({
-    readContext: async () => ({ cwd: null, projectRoot: null, recentOutput: '', currentInput: '' }),
+    readContext: () => ({ cwd: null, projectRoot: null, currentInput: '' }),
+    readOutput: async () => '$ pass show bank\nhorse',
     run: command => ran.push(command) > 0,
     onClosed: () => {},
+    onError: () => {},
   })
   suggestion.open()
   const menu = mount(TerminalCommandSuggestionMenu, {

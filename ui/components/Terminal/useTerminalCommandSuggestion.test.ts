@@ -1,14 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('earlier prompts are sent along until the dialog closes, and an answer after that is dropped', async () => {
+test('earlier prompts and added output are sent along until the dialog closes, and an answer after that is dropped', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
   const { useTerminalCommandSuggestion } = await import('./useTerminalCommandSuggestion.ts')
   const run = vi.fn(() => true)
-  const context = { cwd: '/shop', projectRoot: null, recentOutput: '', currentInput: '' }
-  const talk = useTerminalCommandSuggestion({ readContext: async () => context, run, onClosed: () => {} })
+  const context = { cwd: '/shop', projectRoot: null, currentInput: '' }
+  const talk = useTerminalCommandSuggestion({
+    readContext: () => context,
+    readOutput: async () => '$ pass show bank\nhorse',
+    run,
+    onClosed: () => {},
+    onError: () => {},
+  })
   const command = 'generate_terminal_command_suggestion'
   backend.answers[command] = ({ userPrompt }: { userPrompt: string }) =>
     `echo ${userPrompt}\x1b[201~\u202e\r\n\n\n\tls`
@@ -27,8 +33,15 @@ test('earlier prompts are sent along until the dialog closes, and an answer afte
   await ask('two')
   const history = [{ prompt: 'one', command: 'echo one[201~\n ls' }]
   expect(asked()).toMatchObject([{ history: [] }, { history, userPrompt: 'two', context }])
+  // A command may have printed a password. So its output is sent only after the person has added and seen it.
+  talk.requestModification()
+  talk.addOutput()
+  await expect.poll(() => talk.output.value).toContain('horse')
+  await ask('three')
+  const sent = ['', '', talk.output.value].map(recentOutput => ({ context: { recentOutput } }))
+  expect(asked()).toMatchObject(sent)
   talk.confirmCommand()
-  expect(run).toHaveBeenCalledExactlyOnceWith('echo two[201~\n ls')
+  expect(run).toHaveBeenCalledExactlyOnceWith('echo three[201~\n ls')
 
   talk.open()
   const release = backend.hold(command)
@@ -38,7 +51,7 @@ test('earlier prompts are sent along until the dialog closes, and an answer afte
   talk.open()
   release()
   await ask('next')
-  expect(asked().at(-1)).toMatchObject({ history: [] })
+  expect(asked().at(-1)).toMatchObject({ history: [], context: { recentOutput: '' } })
   expect(talk.generatedCommand.value).toBe('echo next[201~\n ls')
 
   backend.answers[command] = () => ' '

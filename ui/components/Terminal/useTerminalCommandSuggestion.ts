@@ -6,9 +6,12 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 interface SuggestionOptions {
-  readContext: () => Promise<CommandSuggestionContext>
+  readContext: () => Omit<CommandSuggestionContext, 'recentOutput'>
+  /** Returns what the terminal's latest commands have printed. */
+  readOutput: () => Promise<string>
   run: (command: string) => boolean
   onClosed: () => void
+  onError: (error: unknown) => void
 }
 export interface TerminalCommandSuggestion {
   status: Ref<'idle' | 'input' | 'loading' | 'review' | 'error'>
@@ -18,6 +21,13 @@ export interface TerminalCommandSuggestion {
   generatedCommand: Ref<string>
   error: Ref<string>
   exchanges: Ref<CommandSuggestionExchange[]>
+  /**
+   * The terminal's output that is sent with the next request; null for none. It may contain a password that no pattern finds, so it
+   * is sent only after the person has added it, and the dialog shows all of it.
+   */
+  output: Readonly<Ref<string | null>>
+  addOutput: () => void
+  leaveOutOutput: () => void
   open: () => boolean
   close: () => void
   /** Closes the dialog by Escape, which is easily pressed by mistake. The prompt is there again the next time. */
@@ -51,6 +61,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
   })
   const talk = reactive(empty())
   const exchanges = ref<CommandSuggestionExchange[]>([])
+  const output = ref<string | null>(null)
   /** The agent that was chosen for the first request. It also gets the further requests of the conversation. */
   let agent: { agentId: string; model: string | null } | null = null
   let requests = 0
@@ -72,6 +83,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     requests++
     agent = null
     exchanges.value = []
+    output.value = null
     Object.assign(talk, empty())
     options.onClosed()
   }
@@ -79,13 +91,12 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     if (!prompt) return
     const request = ++requests
     agent ??= chooseAgent()
-    const question = { ...agent, history: exchanges.value, userPrompt: prompt }
+    const context = { ...options.readContext(), recentOutput: output.value ?? '' }
+    const question = { ...agent, context, history: exchanges.value, userPrompt: prompt }
     Object.assign(talk, { ...empty(), status: 'loading', lastPrompt: prompt })
     let answer: Partial<typeof talk>
     try {
-      const context = await options.readContext()
-      if (request !== requests) return
-      const raw = await invokeBackend('generate_terminal_command_suggestion', { ...question, context })
+      const raw = await invokeBackend('generate_terminal_command_suggestion', question)
       const command = readCommand(raw)
       if (!command) throw new Error('Agent returned an empty command.')
       answer = { status: 'review', generatedCommand: command }
@@ -101,6 +112,15 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     ...toRefs(talk),
     isOpen: computed(() => talk.status !== 'idle'),
     exchanges,
+    output,
+    addOutput() {
+      const request = requests
+      options.readOutput().then(text => {
+        // The dialog shows the text before it is sent, so it comes too late for a request that has gone out.
+        if (request === requests) output.value = text
+      }, options.onError)
+    },
+    leaveOutOutput: () => void (output.value = null),
     open() {
       if (talk.status === 'idle') Object.assign(talk, { status: 'input', currentPrompt: keptPrompt })
       keptPrompt = ''
