@@ -155,7 +155,9 @@ test('a turn that was interrupted by a kill can be resumed first, and queued pro
   const again = await ThreadClient.open(backend, { cwd: project, threadId: thread.threadId })
   const { nextStep } = again.view!
   // Another window or a phone still shows the button for a moment, and it is pressed there, too.
-  for (const _ of ['here', 'there']) await again.send('say on', { nextStepId: nextStep!.id })
+  const goOn = () => again.send('say on', { nextStepId: nextStep!.id })
+  await goOn()
+  await goOn()
   const { turns } = await again.idle()
   const said = turns.flatMap(({ role }, index) => (role === 'user' ? textOfTurn(again.view!, index) : []))
   expect(said).toEqual(['long', 'say on', 'say one', 'say two'])
