@@ -82,12 +82,16 @@ export function parseStatus(output: string): Status {
         item,
         moved ? 9 : 8,
       )
+      const previousPath = moved ? items[++i]! : null
+      // Git also calls a submodule modified if a build has left new files in it. Nothing of that can be staged or committed.
+      const unstaged = submodule === 'S..U' ? '.' : xy[1]!
+      if (xy[0] === '.' && unstaged === '.') continue
       status.entries.push({
         path: rest.at(-1)!,
-        previousPath: moved ? items[++i]! : null,
+        previousPath,
         stagedKind: kindOrNone(xy[0]!),
         // `git add -N` only announces a file: git doesn't know its text yet.
-        unstagedKind: xy[1] === 'A' ? 'untracked' : kindOrNone(xy[1]!),
+        unstagedKind: unstaged === 'A' ? 'untracked' : kindOrNone(unstaged),
         conflictStatus: null,
         isRepository: submodule.startsWith('S'),
         headId,
