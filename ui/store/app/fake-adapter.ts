@@ -178,6 +178,7 @@ export class FakeBackend {
         },
       },
       dialog: { openFolder: async () => this.pickedFolder },
+      paths: { homeDir: async () => '/home/zoe' },
       window: { isFocused: async () => true, onFocusChanged: () => () => {} },
       notification: { supported: false, onClick: this.onNotificationPress },
       updater: { supported: false, check: async () => null },

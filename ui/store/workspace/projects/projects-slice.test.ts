@@ -6,6 +6,11 @@ import type { GitCommitBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
 
+const toasts = vi.hoisted((): { title: string; actions?: { onClick: () => void }[] }[] => [])
+vi.mock('@/platform/toast-queue.ts', () => ({
+  useToastQueue: () => ({ add: (toast: never) => toasts.push(toast) }),
+}))
+
 const SETUP = [
   { id: 'install', label: 'npm install', reason: '', command: 'npm install', cwd: '/shop' },
   { id: 'build', label: 'npm run build', reason: '', command: 'npm run build', cwd: '/shop' },
@@ -92,6 +97,21 @@ test("the page's own panes, drafts and names get the new path of a moved folder"
   const folders = listLayoutPanes(state.tabs[0]!.root).map(pane => (pane.binding as GitCommitBinding).cwd)
   expect(folders).toEqual(['/store/src', '/shop/web', '/shopping'])
   expect(state.git.commitMessageDrafts).toEqual({ '/store': 'Round prices' })
+})
+
+test('what a former project left behind replaces the new project once the person wants that', async () => {
+  await store.addProjectPaths(['/new/shop'])
+  const former: Project = { id: 'former', name: 'shop', path: '/old/shop', scriptGroups: [] }
+  backend.answers.relocate_project = ({ path }: { path: string }) => ({
+    projects: [{ ...former, path }],
+    order: { projects: ['former'] },
+  })
+  backend.emit('projects:former-found', { former, path: '/new/shop' })
+  await expect.poll(() => toasts).toMatchObject([{ title: 'Tasks and scripts of shop found' }])
+  expect(backend.countCalls('relocate_project')).toBe(0)
+  toasts[0]!.actions![0]!.onClick()
+  await expect.poll(() => toasts[1]).toMatchObject({ title: 'shop found' })
+  expect(store.state.data.projects).toMatchObject([{ id: 'former', path: '/new/shop' }])
 })
 
 test('removes a project only after confirmation, with its tabs, panes and stored state', async () => {
