@@ -1,7 +1,9 @@
 import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Project, ProjectSetupCommand } from '@shared/contract/workspace.ts'
+import { nameFew } from '@shared/count-text.ts'
 import { readPlainFile } from '../read-plain-file.ts'
+import { resolveInside } from '../resolve-inside.ts'
 
 interface Proposal {
   /** File by which it is seen that the command is needed, and the folder that the command creates. */
@@ -77,9 +79,23 @@ async function proposeFor(folder: string, project: Project): Promise<ProjectSetu
     }))
 }
 
+/** Git clones a repository without the files of its submodules, and a build fails there without a clear reason. */
+async function proposeSubmodules(cwd: string): Promise<ProjectSetupCommand[]> {
+  const listed = String((await readPlainFile(join(cwd, '.gitmodules'), MAX_MANIFEST).catch(() => null)) ?? '')
+  const empty: string[] = []
+  for (const [, path = ''] of listed.matchAll(/^\s*path\s*=\s*(.*\S)/gm)) {
+    const folder = resolveInside(cwd, path)
+    if (folder && (await readdir(folder).catch(() => null))?.length === 0) empty.push(path)
+  }
+  if (!empty.length) return []
+  const command = 'git submodule update --init --recursive'
+  const reason = `Submodules without files: ${nameFew(empty)}.`
+  return [{ id: `${cwd}:${command}`, label: 'Fetch submodules', reason, command, cwd }]
+}
+
 /** Returns commands that a new project probably needs before its scripts can run. They are only proposed to the person. */
 export async function proposeSetupCommands(project: Project): Promise<ProjectSetupCommand[]> {
   const folders = new Set([project.path, ...project.scriptGroups.map(({ path }) => path)])
   const found = await Promise.all([...folders].map(folder => proposeFor(folder, project)))
-  return found.flat()
+  return [...(await proposeSubmodules(project.path)), ...found.flat()]
 }
