@@ -2,6 +2,7 @@ import { appendFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { migrateWorktree, readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
@@ -64,7 +65,7 @@ test("a merge waits until the submodules' commits are where others find them", a
   expect((await readTask()).missing?.message).toBe(refusal)
   expect(await remove()).toContain('1 commit of the submodule lib that exists nowhere else')
   // The person copies the command that the refusal names.
-  const [, command] = /in the worktree: (.*)$/.exec(refusal)!
+  const [, command] = /in the worktree: (.*)\. To keep/.exec(refusal)!
   for (const push of command!.split(' && ')) inTree('.', ...push.split(' ').slice(1))
   await merge()
   app.git('submodule', '--quiet', 'update', '--recursive')
@@ -84,7 +85,8 @@ test('a new commit of a submodule is not brought as an uncommitted change, which
 
 test("a submodule's commits are also found if the project's copy of it has them", async () => {
   commitIn('lib')
-  app.git('-C', 'lib', 'fetch', '-q', join(tree, 'lib'), 'HEAD:refs/heads/dates')
+  await expect(merge()).rejects.toThrow(`push to ${quoteWord(join(app.cwd, 'lib'))} instead of origin`)
+  inTree('lib', 'push', '-q', join(app.cwd, 'lib'), 'HEAD:refs/heads/dates')
   await merge()
   app.git('submodule', '--quiet', 'update')
   expect(await remove()).toBe(null)

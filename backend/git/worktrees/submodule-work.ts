@@ -119,6 +119,7 @@ export async function findMissingInSubmodules(
   const base = (await runGit(root, ['merge-base', target, 'HEAD'], { goodCodes: [1] })).trim() || target
   const only: string[] = []
   const pushes: string[] = []
+  const copies: string[] = []
   const branch = (await currentBranch(root)) ?? 'work'
   /** Paths of submodules that are still at the commit at which the work began. */
   const unchanged: string[] = []
@@ -141,10 +142,16 @@ export async function findMissingInSubmodules(
     const words = ['git', '-C', path, 'push', 'origin', `${id}:refs/heads/${branch}`]
     // Commits of an inner submodule are pushed before those that name them.
     pushes.unshift(words.map(quoteShellWord).join(' '))
+    const copy = join(projectRoot, path)
+    if (existsSync(join(copy, '.git'))) copies.push(quoteShellWord(copy))
   }
   if (!only.length) return null
+  // Many people may not push to a library of others.
+  const orHere = copies.length
+    ? `. To keep it on this computer, push to ${nameFew(copies)} instead of origin`
+    : ''
   return {
-    message: `Only this worktree has ${nameFew(only)}. After a merge, nobody else could fetch that. Push it first, in the worktree: ${pushes.join(' && ')}`,
+    message: `Only this worktree has ${nameFew(only)}. After a merge, nobody else could fetch that. Push it first, in the worktree: ${pushes.join(' && ')}${orHere}`,
     reason: 'needsTerminal',
   }
 }
