@@ -248,7 +248,7 @@ test("a submodule without unsaved work doesn't keep a worktree", async () => {
   inTree('commit', '-qam', 'with a part')
   repo.git('merge', '-q', 'velmora/fix')
   put(join(tree, 'part/new'))
-  expect((await remove()).kept).toBe('it holds new, new in the submodule part')
+  expect((await remove()).kept).toBe('it holds new files in the submodule part (new)')
   rmSync(join(tree, 'part/new'))
   expect((await remove()).kept).toBe(null)
   await other.remove()

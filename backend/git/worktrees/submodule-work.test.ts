@@ -98,7 +98,7 @@ test('what a build leaves in a submodule is no change to merge', async () => {
   expect(await readTask()).toMatchObject({ paths: ['new.cpp'], missing: null })
   await merge()
   expect(app.git('show', '--name-only', '--format=')).toBe('new.cpp\n')
-  expect(await remove()).toBe('it holds main.o, new in the submodule lib/deep')
+  expect(await remove()).toBe('it holds new files in the submodule lib/deep (main.o)')
 })
 
 test('changed files of a submodule are named, because only the submodule can commit them', async () => {

@@ -200,7 +200,7 @@ export function describeUnsavedWork(work: UnsavedWork): string[] {
     commits: own,
   }: (typeof submodules)[number]) => [
     isChanged && `uncommitted changes in the submodule ${path}`,
-    added.length > 0 && `${nameFew(added)}, new in the submodule ${path}`,
+    added.length > 0 && `new files in the submodule ${path} (${nameFew(added)})`,
     own &&
       `${pluralizeCount(own, 'commit')} of the submodule ${path} that ${own > 1 ? 'exist' : 'exists'} nowhere else`,
   ]
