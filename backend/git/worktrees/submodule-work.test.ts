@@ -8,7 +8,7 @@ import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { restoreWorktree } from './restore-worktree.ts'
 import { mergeWorktree } from './worktree-merge.ts'
-import { addWorktree, listWorktrees } from './worktrees.ts'
+import { addWorktree, isDirty, listWorktrees } from './worktrees.ts'
 
 // A program with the submodule `lib`, which has one of its own. An agent works in a worktree, where all of them are fetched.
 let app: TestRepository
@@ -93,9 +93,12 @@ test("a submodule's commits are also found if the project's copy of it has them"
 })
 
 test('what a build leaves in a submodule is no change to merge', async () => {
-  writeFileSync(join(tree, 'lib/deep/main.o'), 'built')
   writeFileSync(join(tree, 'new.cpp'), 'int x;\n')
-  expect(await readTask()).toMatchObject({ paths: ['new.cpp'], missing: null })
+  inTree('.', 'add', '.')
+  inTree('.', 'commit', '-qm', 'Add x')
+  writeFileSync(join(tree, 'lib/deep/main.o'), 'built')
+  expect(await readTask()).toMatchObject({ isUncommitted: false, paths: ['new.cpp'], missing: null })
+  expect(await isDirty({ cwd: tree })).toBe(false)
   await merge()
   expect(app.git('show', '--name-only', '--format=')).toBe('new.cpp\n')
   expect(await remove()).toBe('it holds new files in the submodule lib/deep (main.o)')
