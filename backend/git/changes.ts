@@ -5,7 +5,7 @@ import { nameFew } from '@shared/count-text.ts'
 import { requireStill } from './current-branch.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { describeChangedInside, describeLeftBehind, isAtNamedCommit, isLeftBehind } from './submodules.ts'
+import { describeChangedInside, describeLeftBehind, findLeftSubmodules } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
 
@@ -131,12 +131,10 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
     ({ unstagedKind, isRepository }) =>
       unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
   )
-  const [behind, inside]: [string[], string[]] = [[], []]
-  for (const { path, isRepository, unstagedKind } of changes) {
-    if (!isRepository || unstagedKind !== 'modified') continue
-    if (await isAtNamedCommit(root, path)) inside.push(path)
-    else if (which.place === null && (await isLeftBehind(root, path))) behind.push(path)
-  }
+  const left = await findLeftSubmodules(root, changes)
+  const { inside } = left
+  // A submodule that is staged by itself is meant to be set back.
+  const behind = which.place === null ? left.behind : []
   if (inside.length && inside.length === changes.length) throw new GitError(describeChangedInside(inside))
   const meant = changes.filter(({ path }) => !behind.includes(path) && !inside.includes(path))
   const changed = await findChangedSince(root, meant, which.shown)

@@ -1,10 +1,13 @@
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { nameFew } from '@shared/count-text.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
+import type { StatusEntry } from './reads/parse-status.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { requireTrust, runGit } from './run-git.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 /** Reads the person's `submodule.recurse`. The last value is the one that `runGit` itself sets. */
 async function isWanted(root: string): Promise<boolean> {
@@ -50,7 +53,7 @@ export async function withSubmodules<T>(root: string, move: () => Promise<T>): P
 }
 
 /** Tells if a submodule is at the commit that the index names. What git still calls modified are files in it. */
-export const isAtNamedCommit = async (root: string, path: string): Promise<boolean> =>
+const isAtNamedCommit = async (root: string, path: string): Promise<boolean> =>
   (await findCommit(join(root, path), 'HEAD').catch(() => null)) ===
   (await runGit(root, ['rev-parse', `:0:${path}`])).trim()
 export const describeChangedInside = (paths: readonly string[]): string =>
@@ -60,15 +63,76 @@ export const describeChangedInside = (paths: readonly string[]): string =>
  * Tells if a submodule is only outdated, because it wasn't updated after a pull or a checkout. Some commit of the outer repository
  * already names the submodule's current commit then. Committing it again would set the submodule back for everybody.
  */
-export async function isLeftBehind(root: string, path: string): Promise<boolean> {
+async function isLeftBehind(root: string, path: string): Promise<boolean> {
   const here = await findCommit(join(root, path), 'HEAD').catch(() => null)
   if (!here) return false
-  const options = ['--format=', '--raw', '--no-abbrev', '--no-renames']
-  const named = await runGit(root, ['log', ...options, '--all', 'HEAD', '--', exactPath(path)])
-  return named.includes(` ${here} `)
+  return await isNamed(args => runGit(root, args), path, here)
+}
+const MAX_SEARCHED = 1000
+/** Results of searches in a whole history, which take seconds in a long one. They are valid for the same branches. */
+const searched = new Map<string, Promise<boolean>>()
+/** Tells if a commit of a repository names this commit of its submodule. */
+export async function isNamed(
+  run: (args: readonly string[]) => Promise<string>,
+  path: string,
+  commit: string,
+): Promise<boolean> {
+  const tips = createHash('sha1').update(await run(['rev-parse', '--all', 'HEAD']))
+  const key = `${commit} ${tips.digest('hex')} ${path}`
+  const search = ['log', '-1', '--format=%H', `--find-object=${commit}`, '--all', 'HEAD', '--']
+  const result = searched.get(key) ?? run([...search, exactPath(path)]).then(found => found !== '')
+  if (searched.size >= MAX_SEARCHED) searched.clear()
+  searched.set(key, result)
+  result.catch(() => searched.delete(key))
+  return await result
+}
+
+/** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
+interface LeftSubmodules {
+  /** They only have to be updated. */
+  behind: string[]
+  /** Files in them have changed, which only they can commit. */
+  inside: string[]
+}
+export async function findLeftSubmodules(
+  root: string,
+  changes: readonly StatusEntry[],
+): Promise<LeftSubmodules> {
+  const left: LeftSubmodules = { behind: [], inside: [] }
+  for (const { path, isRepository, unstagedKind } of changes) {
+    if (!isRepository || unstagedKind !== 'modified') continue
+    if (!(await isAtNamedCommit(root, path))) {
+      if (await isLeftBehind(root, path)) left.behind.push(path)
+      continue
+    }
+    const within = join(root, path)
+    const { entries } = await readGitStatus({ root: within }, 'normal')
+    const changed = entries.filter(entry => entry.unstagedKind !== 'untracked')
+    const { behind } = await findLeftSubmodules(within, changed)
+    // Git also calls a submodule modified if only one within it has to be updated.
+    const isOutdated = changed.every(entry => !entry.stagedKind && behind.includes(entry.path))
+    left[isOutdated ? 'behind' : 'inside'].push(path)
+  }
+  return left
+}
+/** Tells if anybody has worked in a checkout since its last commit. A submodule that has to be updated is no work. */
+export async function hasOpenWork(root: string): Promise<boolean> {
+  const { entries } = await readGitStatus({ root }, 'normal')
+  const { behind } = await findLeftSubmodules(root, entries)
+  return entries.some(({ path, stagedKind }) => stagedKind || !behind.includes(path))
+}
+/** Lists what a commit of all changes would hold. Every place that asks if there is something to commit asks this. */
+export async function listCommittable(
+  root: string,
+  untracked: 'all' | 'normal' = 'normal',
+): Promise<StatusEntry[]> {
+  const { entries } = await readGitStatus({ root }, untracked)
+  const { behind, inside } = await findLeftSubmodules(root, entries)
+  const left = new Set([...behind, ...inside])
+  return entries.filter(({ path, stagedKind }) => stagedKind || !left.has(path))
 }
 export const describeLeftBehind = (paths: readonly string[]): string =>
-  `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update. To set it back all the same, stage it by itself.`
+  `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update --recursive. To set it back all the same, stage it by itself.`
 
 /**
  * Returns the push options for submodules by the person's settings: git then checks that their commits are published, or publishes

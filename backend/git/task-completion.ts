@@ -19,6 +19,7 @@ import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
 import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
+import { listCommittable } from './submodules.ts'
 import { findBrought, noteBrought } from './worktrees/brought-work.ts'
 import { findArrival, findArrivedAt } from './worktrees/arrival.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
@@ -241,8 +242,7 @@ async function readWorktreeWork(
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {
-  const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
-  if (!entries.length) return
+  if (!(await listCommittable(worktreePath)).length) return
   await stageAll({ cwd: worktreePath })
   await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
 }

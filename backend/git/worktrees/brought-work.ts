@@ -4,9 +4,9 @@ import { holdCaptured } from '../commit-split/held-states.ts'
 import { withOwnObjects } from '../own-index.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { hasOpenWork } from '../submodules.ts'
 import { captureState } from './capture-state.ts'
 import { hasArrived } from './arrival.ts'
-import { isDirty } from './worktrees.ts'
 
 const FILE = 'orvo-brought'
 
@@ -39,7 +39,7 @@ export async function hasWorkLeft({
   targetBranch: target,
   worktreePath,
 }: WorktreeWork): Promise<boolean> {
-  if (!(await isDirty({ cwd: worktreePath })) && (await hasArrived({ cwd, head, target }))) return false
+  if (!(await hasOpenWork(worktreePath)) && (await hasArrived({ cwd, head, target }))) return false
   const brought = await findBrought(worktreePath)
   if (!brought) return true
   return await withOwnObjects(await requireRepository(worktreePath), async objects => {

@@ -11,12 +11,11 @@ import { type OwnObjects, withOwnObjects } from '../own-index.ts'
 import { NOBODY } from '../put-away.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, reword, runGit, tellMore } from '../run-git.ts'
-import { withSubmodules } from '../submodules.ts'
+import { hasOpenWork, withSubmodules } from '../submodules.ts'
 import { beginOperation, takeBackBegun } from '../undo-operation.ts'
 import { findArrival, findArrivedAt } from './arrival.ts'
 import { findBrought } from './brought-work.ts'
 import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
-import { isDirty } from './worktrees.ts'
 
 interface Move {
   /** Branch that the worktree is on afterwards. It may be a new one. */
@@ -101,7 +100,7 @@ async function repeatCommits(
  * from them by the worktree's state at that time.
  */
 const isBoundToCommit = async (root: string): Promise<boolean> =>
-  (await findBrought(root)) !== null && (await isDirty({ cwd: root }))
+  (await findBrought(root)) !== null && (await hasOpenWork(root))
 
 export interface RenewWorktree {
   cwd: string

@@ -5,9 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { migrateWorktree, readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
+import { hasWorkLeft } from './brought-work.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { restoreWorktree } from './restore-worktree.ts'
-import { mergeWorktree } from './worktree-merge.ts'
+import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
 import { addWorktree, isDirty, listWorktrees } from './worktrees.ts'
 
 // A program with the submodule `lib`, which has one of its own. An agent works in a worktree, where all of them are fetched.
@@ -102,6 +103,29 @@ test('what a build leaves in a submodule is no change to merge', async () => {
   await merge()
   expect(app.git('show', '--name-only', '--format=')).toBe('new.cpp\n')
   expect(await remove()).toBe('it holds new files in the submodule lib/deep (main.o)')
+})
+
+test.each(['lib', 'lib/deep'])('%s is no change to merge if it only has to be updated', async outdated => {
+  // A colleague has taken a newer lib with a newer part, and the agent has merged that.
+  for (const place of ['lib/deep', 'lib']) {
+    appendFileSync(join(app.cwd, place, 'main.cpp'), '// faster\n')
+    app.git('-C', place, 'commit', '-qam', 'Faster')
+    app.git('-C', place, 'push', '-q', 'origin', 'HEAD:main')
+  }
+  app.commit('Take the faster lib')
+  inTree('.', 'merge', '-q', 'main')
+  if (outdated === 'lib/deep') inTree('.', 'submodule', '--quiet', 'update')
+  writeFileSync(join(tree, 'new.cpp'), 'int x;\n')
+  inTree('.', 'add', 'new.cpp')
+  inTree('.', 'commit', '-qm', 'Add x')
+  expect(await readTask()).toMatchObject({ isUncommitted: false, paths: ['new.cpp'], missing: null })
+  await merge()
+  expect(app.git('show', '--name-only', '--format=')).toBe('new.cpp\n')
+  const left = await previewWorktreeMerge({ projectCwd: app.cwd, worktreePath: tree, targetBranch: 'main' })
+  expect(left).toMatchObject({ files: [], commits: [] })
+  const work = { cwd: app.cwd, worktreePath: tree, headSha: left.headSha, targetBranch: 'main' }
+  expect(await hasWorkLeft(work)).toBe(false)
+  expect(await remove()).toBe(null)
 })
 
 test('changed files of a submodule are named, because only the submodule can commit them', async () => {

@@ -6,8 +6,8 @@ import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
 import { findCommits, requireRepository } from '../repository.ts'
-import { runGit } from '../run-git.ts'
-import { describeChangedInside } from '../submodules.ts'
+import { GitError, runGit } from '../run-git.ts'
+import { describeChangedInside, isNamed } from '../submodules.ts'
 
 /**
  * Runs git with the folders of a checkout given. Without them, git would record the new path of a moved worktree in the repository,
@@ -27,21 +27,46 @@ export interface Submodule {
   run: RunIn
   /** Commit that the index of the repository around the submodule names. */
   commit: string
+  /** The commit that is checked out. */
+  head: string
+  /**
+   * True if the submodule only has to be updated, because the repository around it has moved on. Its state is no work then, though
+   * git calls it modified.
+   */
+  isBehind: boolean
 }
-/** Lists the submodules whose files are in a checkout, also those of other submodules. */
+async function readSubmodule(
+  outer: RunIn,
+  { path, place, commit }: Pick<Submodule, 'path' | 'place' | 'commit'>,
+): Promise<Submodule> {
+  const gitDir = findGitDir(place)
+  if (!gitDir) throw new GitError(`The submodule ${path} has lost its repository.`)
+  const run = runInWorktree(place, gitDir)
+  const head = (await run(['rev-parse', 'HEAD'])).trim()
+  const isBehind = head !== commit && (await isNamed(outer, path, head))
+  return { path, place, gitDir, run, commit, head, isBehind }
+}
+/** Lists the submodules whose files are in a checkout, also those of other submodules. Those that can't be read are left out. */
 export async function listSubmodules(place: string, run: RunIn): Promise<Submodule[]> {
   const found: Submodule[] = []
   for (const entry of (await run(['ls-files', '--stage', '-z'])).split('\0')) {
     // In a conflict, git lists a submodule up to three times. The second entry is this checkout's.
     const [, commit = '', path = ''] = /^160000 ([0-9a-f]+) [02]\t(.*)$/s.exec(entry) ?? []
     const inside = join(place, path)
-    const gitDir = path && existsSync(join(inside, '.git')) ? findGitDir(inside) : null
-    if (!gitDir) continue
-    const module = { path, place: inside, gitDir, run: runInWorktree(inside, gitDir), commit }
+    if (!path || !existsSync(join(inside, '.git'))) continue
+    const module = await readSubmodule(run, { path, place: inside, commit }).catch(() => null)
+    if (!module) continue
     const inner = await listSubmodules(inside, module.run)
     found.push(module, ...inner.map(other => ({ ...other, path: `${path}/${other.path}` })))
   }
   return found
+}
+/** Returns what git's short status lists of a repository, without submodules that only have to be updated. */
+export function splitStatus(status: string, submodules: readonly Submodule[], within = ''): string[] {
+  const behind = new Set(submodules.flatMap(({ isBehind, path }) => (isBehind ? path : [])))
+  return status
+    .split('\0')
+    .filter(entry => entry && !(entry[1] === 'M' && behind.has(within + entry.slice(3))))
 }
 
 const splitLines = (text: string) => text.split('\n').filter(Boolean)
@@ -98,6 +123,7 @@ export async function listLeftCommits(
   return left
 }
 
+const TRACKED = ['--no-renames', '--untracked-files=no']
 /**
  * Explains why a merge would lack work that was done in the submodules of a worktree. Null if it lacks none. The merge only names
  * the submodules' commits. If no one else has these, nobody could check out what was merged.
@@ -111,10 +137,15 @@ export async function findMissingInSubmodules(
   const submodules = await listSubmodules(root, runInWorktree(root, gitDir))
   if (!submodules.length) return null
   const { root: projectRoot } = await requireRepository(projectCwd)
-  // Git decides what has changed, because the person may have told it to ignore what builds write in a submodule.
-  const status = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=no']
-  const listed = await runGit(root, status)
-  const changed = listed.split('\0').flatMap(entry => /^1 .. S.M. (?:\S+ ){5}(.*)$/s.exec(entry)?.[1] ?? [])
+  // The person may have told git to ignore what builds change in a submodule.
+  const listed = await runGit(root, ['status', '--porcelain=v2', '-z', ...TRACKED])
+  const marked = listed.split('\0').flatMap(entry => /^1 .. S.M. (?:\S+ ){5}(.*)$/s.exec(entry)?.[1] ?? [])
+  const changed: string[] = []
+  for (const { path, run } of submodules) {
+    if (!marked.some(outer => `${path}/`.startsWith(`${outer}/`))) continue
+    const status = await run(['status', '--porcelain', '-z', '--ignore-submodules=dirty', ...TRACKED])
+    if (splitStatus(status, submodules, `${path}/`).length) changed.push(path)
+  }
   if (changed.length) return { message: describeChangedInside(changed), reason: 'needsTerminal' }
   const base = (await runGit(root, ['merge-base', target, 'HEAD'], { goodCodes: [1] })).trim() || target
   const only: string[] = []
@@ -124,8 +155,7 @@ export async function findMissingInSubmodules(
   /** Paths of submodules that are still at the commit at which the work began. */
   const unchanged: string[] = []
   for (const module of submodules) {
-    const { commit, path, run } = module
-    const head = (await run(['rev-parse', 'HEAD'])).trim()
+    const { commit, head, path, run } = module
     const before = await runGit(root, ['rev-parse', '--verify', '--quiet', `${base}:${path}`], {
       goodCodes: [1, 128],
     })

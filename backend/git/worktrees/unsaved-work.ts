@@ -17,6 +17,7 @@ import {
   listSubmodules,
   type RunIn,
   runInWorktree,
+  splitStatus,
   type Submodule,
 } from './submodule-work.ts'
 import { findEntry } from './worktree-entry.ts'
@@ -85,6 +86,7 @@ const toSubmoduleWork = (left: { path: string; commits: number }) => ({
 /** Finds the work in a submodule that would be lost with the worktree, and its ignored files. */
 async function readSubmodule(
   submodule: Submodule,
+  present: readonly Submodule[],
   projectRoot: string,
 ): Promise<Pick<UnsavedWork, 'ignored' | 'submodules'>> {
   const { gitDir, path, place, run } = submodule
@@ -92,7 +94,7 @@ async function readSubmodule(
     run(['status', ...STATUS]),
     listOwnCommits(submodule, ['--all', 'HEAD'], projectRoot),
   ])
-  const entries = status.split('\0').filter(Boolean)
+  const entries = splitStatus(status, present, `${path}/`)
   const list = (mark: string) => entries.flatMap(entry => (entry.startsWith(mark) ? entry.slice(3) : []))
   const [ignored, added] = [list('!! '), list('?? ')]
   const uncommitted = ignored.length + added.length < entries.length
@@ -103,23 +105,26 @@ async function readSubmodule(
       uncommitted || added.length || own.length ? [{ path, uncommitted, added, commits: own.length }] : [],
   }
 }
+interface NestedWork extends Pick<UnsavedWork, 'ignored' | 'repositories' | 'submodules'> {
+  present: readonly Submodule[]
+}
 /** Finds the work in all repositories within a worktree. What isn't a submodule, or can't be read, counts as a whole. */
 async function readNested(
   { gitDir, place, projectRoot }: Pick<Checkout, 'gitDir' | 'place' | 'projectRoot'>,
   run: RunIn,
-): Promise<Pick<UnsavedWork, 'ignored' | 'repositories' | 'submodules'>> {
+): Promise<NestedWork> {
   const others = new Set(surveyFolder(place).repositories.map(path => path.slice(place.length + 1)))
   const present = others.size ? await listSubmodules(place, run) : []
   const left = await listLeftCommits(gitDir, projectRoot, present)
   const found = { ignored: [] as string[], submodules: left.map(toSubmoduleWork) }
   for (const submodule of present) {
-    const work = await readSubmodule(submodule, projectRoot).catch(() => null)
+    const work = await readSubmodule(submodule, present, projectRoot).catch(() => null)
     if (!work) continue
     others.delete(submodule.path)
     found.ignored.push(...work.ignored)
     found.submodules.push(...work.submodules)
   }
-  return { ...found, repositories: [...others] }
+  return { ...found, present, repositories: [...others] }
 }
 
 /** Programs that end within this time don't count as work, such as git called by a shell's prompt. */
@@ -158,10 +163,11 @@ export async function readUnsavedWork({
     findWorker(place),
   ])
   const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
-  const entries = status.split('\0').filter(entry => entry && !first.has(entry.slice(3)))
+  const entries = splitStatus(status, nested.present).filter(entry => !first.has(entry.slice(3)))
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
-    ...nested,
+    repositories: nested.repositories,
+    submodules: nested.submodules,
     uncommitted: ignored.length < entries.length || isHiding || isPutAside,
     commits,
     ignored: [...listOnlyHere({ place, gitDir, projectRoot }, ignored), ...nested.ignored],

@@ -18,6 +18,7 @@ import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
+import { findLeftSubmodules, listCommittable } from '../submodules.ts'
 import { findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findWorktree, type Worktree } from './worktrees.ts'
@@ -122,14 +123,17 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
   ])
   const head = await requireCommit(worktreePath, 'HEAD')
   const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
-  const [files, commits] = await Promise.all([
+  const [files, { behind }, commits] = await Promise.all([
     readFilesSince(worktreePath, since),
+    readGitStatus({ root: worktreePath }, 'normal').then(({ entries }) =>
+      findLeftSubmodules(worktreePath, entries),
+    ),
     left.length
       ? readLog(projectCwd, ['--no-walk=unsorted', ...left.slice(0, MAX_COMMITS)], MAX_COMMITS)
       : [],
   ])
   return {
-    files,
+    files: files.filter(({ path }) => !behind.includes(path)),
     baseSha: since,
     headSha: head,
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
@@ -209,7 +213,7 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
-  const { entries } = await readGitStatus({ root: worktreePath }, 'all')
+  const entries = await listCommittable(worktreePath, 'all')
   const state = await captureState(worktreePath, { objects })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
