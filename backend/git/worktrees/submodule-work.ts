@@ -61,8 +61,8 @@ export async function listSubmodules(place: string, run: RunIn): Promise<Submodu
   }
   return found
 }
-/** Returns what git's short status lists of a repository, without submodules that only have to be updated. */
-export function splitStatus(status: string, submodules: readonly Submodule[], within = ''): string[] {
+/** Splits git's short status of a repository into its entries, without submodules that only have to be updated. */
+export function listStatus(status: string, submodules: readonly Submodule[], within = ''): string[] {
   const behind = new Set(submodules.flatMap(({ isBehind, path }) => (isBehind ? path : [])))
   return status
     .split('\0')
@@ -124,6 +124,52 @@ export async function listLeftCommits(
 }
 
 const TRACKED = ['--no-renames', '--untracked-files=no']
+/** Lists the submodules in which files have changed that git knows. What a build has left there is no work. */
+async function findChangedInside(root: string, submodules: readonly Submodule[]): Promise<string[]> {
+  // The outer repository's status leaves out submodules whose changes the person has told git to ignore.
+  const listed = await runGit(root, ['status', '--porcelain=v2', '-z', ...TRACKED])
+  const marked = listed.split('\0').flatMap(entry => /^1 .. S.M. (?:\S+ ){5}(.*)$/s.exec(entry)?.[1] ?? [])
+  const changed: string[] = []
+  for (const { path, run } of submodules) {
+    if (!marked.some(outer => `${path}/`.startsWith(`${outer}/`))) continue
+    const status = await run(['status', '--porcelain', '-z', '--ignore-submodules=dirty', ...TRACKED])
+    if (listStatus(status, submodules, `${path}/`).length) changed.push(path)
+  }
+  return changed
+}
+
+interface OwnCommits {
+  path: string
+  count: number
+  /** Short id and subject of the last one. */
+  last: string
+}
+/** Finds the submodules whose commits a merge would name, though only the worktree has them. */
+async function findUnshared(
+  root: string,
+  submodules: readonly Submodule[],
+  { base, projectRoot }: { base: string; projectRoot: string },
+): Promise<OwnCommits[]> {
+  const unshared: OwnCommits[] = []
+  /** Paths of submodules that are still at the commit at which the work began. */
+  const unchanged: string[] = []
+  for (const submodule of submodules) {
+    const { commit, head, path, run } = submodule
+    const read = ['rev-parse', '--verify', '--quiet', `${base}:${path}`]
+    const before = (await runGit(root, read, { goodCodes: [1, 128] })).trim()
+    const isWithin = unchanged.some(outer => path.startsWith(`${outer}/`))
+    if (isWithin || (head === before && commit === before)) {
+      unchanged.push(path)
+      continue
+    }
+    const own = await listOwnCommits(submodule, [head, commit], projectRoot)
+    if (!own.length) continue
+    const last = (await run(['log', '-1', '--no-show-signature', '--format=%h “%s”', own[0]!])).trim()
+    unshared.push({ path, count: own.length, last })
+  }
+  return unshared
+}
+
 /**
  * Explains why a merge would lack work that was done in the submodules of a worktree. Null if it lacks none. The merge only names
  * the submodules' commits. If no one else has these, nobody could check out what was merged.
@@ -136,49 +182,28 @@ export async function findMissingInSubmodules(
   const { gitDir, root } = await requireRepository(worktreePath)
   const submodules = await listSubmodules(root, runInWorktree(root, gitDir))
   if (!submodules.length) return null
-  const { root: projectRoot } = await requireRepository(projectCwd)
-  // The person may have told git to ignore what builds change in a submodule.
-  const listed = await runGit(root, ['status', '--porcelain=v2', '-z', ...TRACKED])
-  const marked = listed.split('\0').flatMap(entry => /^1 .. S.M. (?:\S+ ){5}(.*)$/s.exec(entry)?.[1] ?? [])
-  const changed: string[] = []
-  for (const { path, run } of submodules) {
-    if (!marked.some(outer => `${path}/`.startsWith(`${outer}/`))) continue
-    const status = await run(['status', '--porcelain', '-z', '--ignore-submodules=dirty', ...TRACKED])
-    if (splitStatus(status, submodules, `${path}/`).length) changed.push(path)
-  }
+  const changed = await findChangedInside(root, submodules)
   if (changed.length) return { message: describeChangedInside(changed), reason: 'needsTerminal' }
+  const { root: projectRoot } = await requireRepository(projectCwd)
   const base = (await runGit(root, ['merge-base', target, 'HEAD'], { goodCodes: [1] })).trim() || target
-  const only: string[] = []
-  const pushes: string[] = []
-  const copies: string[] = []
+  const unshared = await findUnshared(root, submodules, { base, projectRoot })
+  if (!unshared.length) return null
   const branch = (await currentBranch(root)) ?? 'work'
-  /** Paths of submodules that are still at the commit at which the work began. */
-  const unchanged: string[] = []
-  for (const module of submodules) {
-    const { commit, head, path, run } = module
-    const before = await runGit(root, ['rev-parse', '--verify', '--quiet', `${base}:${path}`], {
-      goodCodes: [1, 128],
-    })
-    const isWithin = unchanged.some(outer => path.startsWith(`${outer}/`))
-    if (isWithin || [head, commit].every(id => id === before.trim())) {
-      unchanged.push(path)
-      continue
-    }
-    const own = await listOwnCommits(module, [head, commit], projectRoot)
-    if (!own.length) continue
-    const last = (await run(['log', '-1', '--no-show-signature', '--format=%h “%s”', own[0]!])).trim()
+  const only = unshared.map(
+    ({ count, last, path }) =>
+      `${count > 1 ? `${pluralizeCount(count, 'commit')} up to ` : ''}${last} in ${path}`,
+  )
+  // Commits of an inner submodule are pushed before those that name them.
+  const pushes = unshared.toReversed().map(({ last, path }) => {
     const [id = ''] = last.split(' ')
-    only.push(`${own.length > 1 ? `${pluralizeCount(own.length, 'commit')} up to ` : ''}${last} in ${path}`)
-    const words = ['git', '-C', path, 'push', 'origin', `${id}:refs/heads/${branch}`]
-    // Commits of an inner submodule are pushed before those that name them.
-    pushes.unshift(words.map(quoteShellWord).join(' '))
-    const copy = join(projectRoot, path)
-    if (existsSync(join(copy, '.git'))) copies.push(quoteShellWord(copy))
-  }
-  if (!only.length) return null
+    return ['git', '-C', path, 'push', 'origin', `${id}:refs/heads/${branch}`].map(quoteShellWord).join(' ')
+  })
+  const copies = unshared
+    .map(({ path }) => join(projectRoot, path))
+    .filter(copy => existsSync(join(copy, '.git')))
   // Many people may not push to a library of others.
   const orHere = copies.length
-    ? `. To keep it on this computer, push to ${nameFew(copies)} instead of origin`
+    ? `. To keep it on this computer, push to ${nameFew(copies.map(quoteShellWord))} instead of origin`
     : ''
   return {
     message: `Only this worktree has ${nameFew(only)}. After a merge, nobody else could fetch that. Push it first, in the worktree: ${pushes.join(' && ')}${orHere}`,

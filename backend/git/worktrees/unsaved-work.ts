@@ -17,7 +17,7 @@ import {
   listSubmodules,
   type RunIn,
   runInWorktree,
-  splitStatus,
+  listStatus,
   type Submodule,
 } from './submodule-work.ts'
 import { findEntry } from './worktree-entry.ts'
@@ -94,7 +94,7 @@ async function readSubmodule(
     run(['status', ...STATUS]),
     listOwnCommits(submodule, ['--all', 'HEAD'], projectRoot),
   ])
-  const entries = splitStatus(status, present, `${path}/`)
+  const entries = listStatus(status, present, `${path}/`)
   const list = (mark: string) => entries.flatMap(entry => (entry.startsWith(mark) ? entry.slice(3) : []))
   const [ignored, added] = [list('!! '), list('?? ')]
   const uncommitted = ignored.length + added.length < entries.length
@@ -163,7 +163,7 @@ export async function readUnsavedWork({
     findWorker(place),
   ])
   const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
-  const entries = splitStatus(status, nested.present).filter(entry => !first.has(entry.slice(3)))
+  const entries = listStatus(status, nested.present).filter(entry => !first.has(entry.slice(3)))
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
     repositories: nested.repositories,
