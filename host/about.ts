@@ -3,7 +3,7 @@ import type { AboutHostInfo } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { buildStamps } from './build-stamps.ts'
 import type { Answer } from './request-handlers.ts'
-import type { AppWindow, Runtime } from './runtime/index.ts'
+import { type AppWindow, fitToScreen, type Runtime } from './runtime/index.ts'
 
 const { updateUrl: _, ...stamps } = buildStamps
 /** Size of the page, inside the browser's narrow window border. */
@@ -28,16 +28,15 @@ export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
   async function openAboutWindow(over: AppWindow): Promise<void> {
     if (!opened) {
       const bounds = await over.bounds()
+      const x = Math.round(bounds.x + (bounds.width - ABOUT_SIZE.width) / 2)
+      const y = Math.round(bounds.y + (bounds.height - ABOUT_SIZE.height) / 2)
       opened = runtime.openWindow({
         name: 'about',
         path: '/about',
         minimum: ABOUT_SIZE,
         isFixed: true,
-        size: {
-          ...ABOUT_SIZE,
-          x: Math.round(bounds.x + (bounds.width - ABOUT_SIZE.width) / 2),
-          y: Math.round(bounds.y + (bounds.height - ABOUT_SIZE.height) / 2),
-        },
+        // The main window is only smaller than this one if the screen is, too.
+        size: fitToScreen({ ...ABOUT_SIZE, x, y }, bounds),
       })
       opened.then(
         window => window.closed.then(() => (opened = null)),

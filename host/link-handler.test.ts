@@ -1,6 +1,17 @@
 import { execFileSync } from 'node:child_process'
-import { expect, test } from 'vitest'
-import { desktopEntry, linkLauncher } from './link-handler.ts'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { findProgram } from '@system/programs.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { desktopEntry, linkLauncher, registerLinkHandler } from './link-handler.ts'
 
 test.each([
   ['/opt/orvo/main.js', '/opt/orvo/main.js'],
@@ -19,3 +30,24 @@ test.each([
   const printed = execFileSync('/bin/sh', ['-c', launcher, 'open-link.sh', 'orvo://a?b=c&d=$e'])
   expect(JSON.parse(String(printed))).toEqual([odd, 'orvo://a?b=c&d=$e'])
 })
+
+test.runIf(process.platform === 'linux' && findProgram('xdg-mime'))(
+  "the desktop finds Orvo for its links, and the person's own list of programs stays as it is",
+  () => {
+    // `xdg-mime` fails in homes with a blank in their path, which the usual folder of tests has.
+    const home = mkdtempSync('/tmp/orvo-links-')
+    onTestFinished(() => rmSync(home, { recursive: true }))
+    const list = join(home, '.config', 'mimeapps.list')
+    mkdirSync(join(home, '.config'))
+    writeFileSync(join(home, 'own-list'), '[Default Applications]\ntext/html=web.desktop\n\n\n# mine\n')
+    symlinkSync('../own-list', list)
+    vi.stubEnv('HOME', home)
+    registerLinkHandler(['/opt/orvo/main.js'], { icon: 'orvo', windowClass: 'Orvo' })
+    const found = execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/orvo'], {
+      encoding: 'utf8',
+    })
+    vi.unstubAllEnvs()
+    expect([found, readlinkSync(list)]).toEqual(['orvo-links.desktop\n', '../own-list'])
+    expect(readFileSync(list, 'utf8')).toContain('\n\n\n# mine\n')
+  },
+)

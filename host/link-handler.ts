@@ -109,7 +109,7 @@ export function registerLinkHandler(host: string[], { icon, windowClass }: Windo
   const launcher = join(data, 'orvo', 'open-link.sh')
   const identity = [`Icon=${icon}`, `StartupWMClass=${windowClass}`]
   const failed = (error: Error | null) => {
-    if (error) console.error('[links] the desktop does not open orvo: links with Orvo:', error.message)
+    if (error) console.error('[links] some programs may not open orvo: links with Orvo:', error.message)
   }
   if (process.platform === 'win32')
     for (const entry of registryEntries(command)) execFile('reg', ['add', ...entry, '/f'], failed)
@@ -117,8 +117,11 @@ export function registerLinkHandler(host: string[], { icon, windowClass }: Windo
   if (process.platform !== 'linux') return
   try {
     write(launcher, linkLauncher(command))
-    if (write(join(data, 'applications', ENTRY), desktopEntry(['/bin/sh', launcher], identity)))
-      execFile('xdg-mime', ['default', ENTRY, MIME_TYPE], failed)
+    const applications = join(data, 'applications')
+    // Orvo's entry is the only one for these links, so it needs no line in the person's `mimeapps.list`. Some desktops find
+    // entries only by a cache, which this program writes.
+    if (write(join(applications, ENTRY), desktopEntry(['/bin/sh', launcher], identity)))
+      execFile('update-desktop-database', [applications], failed)
   } catch (error) {
     failed(error as Error)
   }

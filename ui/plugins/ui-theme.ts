@@ -107,9 +107,10 @@ const HALO =
 
 const dialog = {
   overlay: `${DIALOG} bg-frame/70`,
-  header: 'min-h-12 px-4 py-3 sm:px-4',
-  body: 'p-4 sm:p-4',
-  footer: 'px-4 py-3 sm:px-4',
+  // In low windows, first the body gets lower, then a long description. Both scroll, and the buttons stay visible.
+  header: 'min-h-12 items-center-safe overflow-y-auto px-4 py-3 sm:px-4',
+  body: 'shrink-999 p-4 sm:p-4 [@media(height<40rem)]:min-h-20',
+  footer: 'shrink-0 px-4 py-3 sm:px-4',
   wrapper: 'min-w-0',
   // The title may be a long name. It must not cover the close button.
   title: 'pe-7 text-base font-normal wrap-anywhere',
