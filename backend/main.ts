@@ -1,6 +1,7 @@
 import { stat } from 'node:fs'
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
+import { createSentPrompts } from './ai/sent-prompts.ts'
 import { createReviewCommentTools } from './ai/tools/review-comment-tools.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
 import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
@@ -92,6 +93,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     createInlineCompletion(backend, { work: ai.work, ...written }),
     createAgentsService(backend),
     ai,
+    createSentPrompts(backend),
     createGitService(backend, {
       findLogins: pullRequests.gitLogins,
       endWorktree: ai.endWorktree,

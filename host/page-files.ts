@@ -78,7 +78,9 @@ export const serveAsset: SchemeHandler = async (request, from) => {
   if (from.kind !== 'window') return forbidden()
   try {
     const path = decodeURIComponent(new URL(request.url).pathname.slice(1))
-    return (isAbsolute(path) ? await fetchLocalAsset(path, request) : null) ?? missing()
+    // The browser's cache would keep pictures of threads that were deleted.
+    const found = isAbsolute(path) && (await fetchLocalAsset(path, request, { 'cache-control': 'no-store' }))
+    return found || missing()
   } catch {
     return missing()
   }

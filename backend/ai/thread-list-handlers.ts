@@ -7,6 +7,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import type { Monitors } from './monitors/monitors.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread } from './summarize-thread.ts'
+import { prepareAttachmentRemoval } from './thread-attachments.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import type { Threads } from './threads.ts'
 import type { WorkThreads } from './work-threads.ts'
@@ -53,9 +54,13 @@ export function createThreadListHandlers(
     },
     async delete_ai_session_history_entry({ threadId }) {
       monitors.forget(threadId)
+      const view = threads.find(threadId)?.record.view
+      const removeAttachments = view && (await prepareAttachmentRemoval(backend, view))
       await threads.delete(threadId)
       // A task or an automation may wait for an answer there.
       work.stop(threadId)
+      removeAttachments?.()
+      backend.database.clearLog()
       return null
     },
     async resolve_ai_runtime_notification({ sessionKey, event }) {

@@ -12,6 +12,8 @@ export interface Database {
   /** The SQL database itself, for data that grows and has tables of its own. */
   readonly sql: Sqlite.Database
   transaction<T>(work: () => T): T
+  /** Empties the log of latest changes. What was deleted would stay readable there until it is overwritten. */
+  clearLog(): void
   close(): void
 }
 
@@ -58,6 +60,8 @@ function connect(path: string): Sqlite.Database {
     sql.pragma(`busy_timeout = ${BUSY_MS}`)
     writeAhead(sql)
     sql.pragma('synchronous = NORMAL')
+    // Overwrites deleted records with zeros. Otherwise, their text would stay readable in the file.
+    sql.pragma('secure_delete = ON')
     sql.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
     return sql
   } catch (error) {
@@ -123,6 +127,7 @@ function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson):
         throw error
       }
     },
+    clearLog: () => void sql.pragma('wal_checkpoint(TRUNCATE)'),
     close: () => sql.close(),
   }
 }

@@ -8,6 +8,7 @@ import type {
 import type { AiSessionEvent } from '../ai/session-events.ts'
 import type {
   AiSessionView,
+  AiTurn,
   ComposerDraft,
   PendingPermission,
   PendingPlan,
@@ -263,6 +264,8 @@ interface HistoryCommands {
   list_ai_session_history: Command<null, AiSessionHistoryEntry[]>
   /** Unsent prompts of threads that never started, in one project or in all. Newest first. */
   list_unsent_ai_prompts: Command<{ root: string | null }, UnsentPrompt[]>
+  /** The latest prompts that the person has sent in a project, the newest last. */
+  list_sent_ai_prompts: Command<{ root: string }, AiTurn[]>
   set_ai_session_archived: Command<OfThread<{ archived: boolean }>, null>
   set_ai_session_pinned: Command<OfThread<{ pinned: boolean }>, null>
   delete_ai_session_history_entry: Command<OfThread, null>

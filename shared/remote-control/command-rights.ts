@@ -111,6 +111,7 @@ export const COMMAND_RIGHTS = {
   set_ai_session_generated_title: 'allowAiSessions',
   list_ai_thread_summaries: 'read',
   list_ai_session_history: 'allowAiSessions',
+  list_sent_ai_prompts: 'allowAiSessions',
   list_unsent_ai_prompts: 'allowAiSessions',
   set_ai_session_archived: 'allowAiSessions',
   set_ai_session_pinned: 'allowAiSessions',

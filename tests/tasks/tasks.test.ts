@@ -87,6 +87,13 @@ test('tasks are created, sorted by dragging, deleted and restored, and are kept 
     await app.page.getByRole('button', { name: 'Save', exact: true }).click()
     for (const text of ['Mine', 'Theirs'])
       await app.page.getByRole('paragraph').getByText(text, { exact: true }).waitFor()
+    await app.page.getByRole('button', { name: 'Edit plan' }).click()
+    await app.page.keyboard.press('Control+a')
+    await app.page.keyboard.type('х')
+    await app.page.keyboard.press('Control+Enter')
+    await app.page.getByText('Replaced the plan').waitFor()
+    await app.page.getByRole('button', { name: 'Undo', exact: true }).click()
+    await app.page.getByRole('paragraph').getByText('Theirs', { exact: true }).waitFor()
 
     await app.page.getByRole('button', { name: 'Link pull request' }).click()
     await app.page.getByLabel('Pull request to link').fill('acme/shop#12')

@@ -1,13 +1,7 @@
 import { defaultAgentIn } from '@shared/agent-ids.ts'
 import { beforeEach, expect, test } from 'vitest'
 import type { AppState } from '@/model/app/app-state.ts'
-import {
-  loadPromptHistory,
-  preferredAgent,
-  pushPromptHistory,
-  saveAiPaneLastSettings,
-  usualModel,
-} from './ai-storage.ts'
+import { preferredAgent, saveAiPaneLastSettings, usualModel } from './ai-storage.ts'
 
 beforeEach(() => localStorage.clear())
 
@@ -26,12 +20,4 @@ test.each([
   const agentAccountDefaults = { shop: { 'claude-acp': 'claude-acp#shop' }, bank: { codex: 'codex#bank' } }
   const settings = { defaultAiProvider: 'claude-acp#home', agentAccountDefaults }
   expect(defaultAgentIn(settings, projectId)).toBe(expected)
-})
-
-test('sent prompts are offered again only in their project, also in its worktrees', () => {
-  const bank = { cwd: '/bank', projectRootPath: null }
-  pushPromptHistory(bank, 'Rename the vault')
-  pushPromptHistory(bank, 'Rename the vault')
-  expect(loadPromptHistory({ cwd: '/trees/1', projectRootPath: '/bank' })).toEqual(['Rename the vault'])
-  expect(loadPromptHistory({ cwd: '/shop', projectRootPath: null })).toEqual([])
 })

@@ -1,7 +1,7 @@
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
-import type { AiSession, ComposerDraft } from '@shared/ai/session-records.ts'
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -33,7 +33,6 @@ const LAST_SETTINGS = 'velmora:aiPaneLastSettings'
 const CONFIG_OPTIONS = 'velmora:agentConfigOptions'
 const AGENTS = 'velmora:listedAgents'
 const COMMANDS = 'velmora:agentAvailableCommands'
-const MAX_PROMPTS = 100
 
 // Reads a value that the browser has stored. If that fails, the page works without it.
 function read(key: string): unknown {
@@ -159,26 +158,3 @@ export function loadListedAgents(): AgentInfo[] {
 }
 export const saveListedAgents = (agents: readonly AgentInfo[]): void =>
   write(AGENTS, agents.filter(isAgentAvailable))
-
-const HISTORY = 'velmora:aiPanePromptHistories'
-const MAX_PROJECTS = 50
-function loadHistories(): Record<string, string[]> {
-  const stored = read(HISTORY)
-  const isTexts = (list: unknown) => Array.isArray(list) && list.every(text => typeof text === 'string')
-  const entries = Object.entries(isPlainRecord(stored) ? stored : {}).filter(([, list]) => isTexts(list))
-  return Object.fromEntries(entries) as Record<string, string[]>
-}
-type InProject = Pick<AiSession, 'cwd' | 'projectRootPath'>
-/** Loads the prompts that were sent in a project. Those of others may be about another client's work. */
-export const loadPromptHistory = ({ cwd, projectRootPath }: InProject): string[] =>
-  loadHistories()[projectRootPath ?? cwd] ?? []
-export function pushPromptHistory(place: InProject, text: string): string[] {
-  const history = loadPromptHistory(place)
-  if (!text || history.at(-1) === text) return history
-  const next = [...history, text].slice(-MAX_PROMPTS)
-  const root = place.projectRootPath ?? place.cwd
-  const { [root]: _, ...others } = loadHistories()
-  // The projects used last stand at the end.
-  write(HISTORY, Object.fromEntries([...Object.entries(others), [root, next]].slice(-MAX_PROJECTS)))
-  return next
-}

@@ -118,7 +118,10 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       actions: [{ label: failure ? 'Try again' : 'Undo', color: 'neutral', variant: 'outline', onClick }],
     })
     pending.set(id, toast)
-    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack })
+    const shownAt = performance.now()
+    // A key that is pressed much later isn't meant for a toast that has stayed.
+    const isFresh = () => !toast.isLasting || performance.now() - shownAt < DURATION_MS
+    noteUndoOffer(state, { isOpen: () => pending.has(id) && isFresh(), takeBack })
     watchToasts()
   }
   return toast => offer(toast)

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, type ShallowRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { aiThreadKey } from '@/model/app/keys.ts'
 import { useLayoutMode } from '../app/layout-mode.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
@@ -58,6 +59,12 @@ export function createInboxArea(
       toggleInbox,
     },
     events: {
+      'ai-thread-summary:removed'({ threadId }) {
+        const key = aiThreadKey(threadId)
+        const { [key]: old, ...resolved } = state.inbox?.resolved ?? {}
+        // The title of a deleted thread may be its first prompt.
+        if (old) changeTriage(state, { resolved })
+      },
       async 'task:notification'(news) {
         const { body, isUnstarted, title, ...target } = news
         const isTold = await notifications.sendNotification(title, body, { target }).catch(console.warn)

@@ -71,6 +71,15 @@ test('a done item stays away until its thread asks something new', async () => {
   expect(listed()).toEqual(['a', 'b'])
 })
 
+test('the record of what was handled today forgets a deleted thread', async () => {
+  await tell('a', 'q')
+  await tell('a')
+  await expect.poll(() => store.state.inbox?.resolved).toMatchObject({ 'ai:a': { title: 'a' } })
+  backend.emit('ai-thread-summary:removed', { threadId: 'a' })
+  await nextTick()
+  expect(store.state.inbox?.resolved).toEqual({})
+})
+
 test('a script that fails in a worktree is listed, and opens there', async () => {
   const script = { id: 'p:dev', label: 'dev', command: 'vite', cwd: '/code/shop' }
   const group = { id: 'g', label: 'root', path: '/code/shop', scripts: [script] }

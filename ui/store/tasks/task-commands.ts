@@ -9,6 +9,7 @@ import type { CommandName, CommandPayload } from '@shared/contract/index.ts'
 import type { TaskFixFinding, TaskOverridesPatch, SliceEdit } from '@shared/contract/tasks.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   applyTaskTimelineChanges,
@@ -19,10 +20,13 @@ import {
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { ShowUndoToast } from '../app/undo-toasts.ts'
 import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
 import { listNewWorktree } from '../git/new-worktrees.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
+import { offerReplacedTexts } from './replaced-texts.ts'
+import { describeTask } from './task-deletion.ts'
 import { type FinishedTaskStore, tellFinishedTask } from './tell-finished-task.ts'
 import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 
@@ -110,6 +114,7 @@ export function noteTaskWorktree(
 export function createTaskCommands(
   state: AppState,
   store: Pick<RepositoryReads, 'refreshGitLinkedWorktrees'> & FinishedTaskStore,
+  showUndoToast: ShowUndoToast,
 ): TaskCommands {
   const { tasks } = state
 
@@ -139,7 +144,21 @@ export function createTaskCommands(
 
   return {
     createTask: async (projectId, draft) => take(await invokeBackend('create_task', { projectId, draft })),
-    updateTask: (taskId, patch, over) => runTaskMutation('update_task', { taskId, patch, over }),
+    async updateTask(taskId, patch, over) {
+      const before = { ...findTaskById(tasks, taskId) }
+      const task = await runTaskMutation('update_task', { taskId, patch, over })
+      const { body, title } = task
+      const texts = [
+        { name: 'title', before: before.title, after: title },
+        { name: 'description', before: before.body, after: body },
+      ]
+      const pick = (from: Partial<Task>) =>
+        Object.fromEntries(Object.keys(patch).map(key => [key, from[key as keyof Task]]))
+      const undo = () =>
+        runTaskMutation('update_task', { taskId, patch: pick(before), over: pick({ body, title }) })
+      offerReplacedTexts(showUndoToast, texts, { of: describeTask(task), undo })
+      return task
+    },
     moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
         const seen = seenIn(taskId)
@@ -187,10 +206,28 @@ export function createTaskCommands(
     setTaskRelations: (taskId, relations) => runTaskMutation('set_task_relations', { taskId, ...relations }),
     addTaskComment: async (taskId, body, attachments = []) =>
       takeEntry(await invokeBackend('add_task_comment', { taskId, body, attachments })),
-    editTaskComment: async (entryId, body, attachments, over) =>
-      takeEntry(await invokeBackend('edit_task_comment', { entryId, body, attachments, over })),
-    updateTaskPlan: (taskId, markdown, over) =>
-      runTaskMutation('update_task_plan', { taskId, markdown, over }),
+    async editTaskComment(entryId, body, attachments, over) {
+      const entries = Object.values(tasks.timelines).flatMap(timeline => timeline.entries)
+      const former = entries.find(({ id }) => id === entryId)
+      const edit = async (text: string, images: string[] | undefined, seen: string | undefined) =>
+        takeEntry(
+          await invokeBackend('edit_task_comment', { entryId, body: text, attachments: images, over: seen }),
+        )
+      const entry = await edit(body, attachments, over)
+      const before = former?.body
+      const undo = () => edit(before!, former?.attachments, body)
+      const of = describeTask(findTaskById(tasks, entry.taskId!))
+      offerReplacedTexts(showUndoToast, [{ name: 'comment', before, after: body }], { of, undo })
+      return entry
+    },
+    async updateTaskPlan(taskId, markdown, over) {
+      const before = planText(findTaskById(tasks, taskId)?.plan)
+      const task = await runTaskMutation('update_task_plan', { taskId, markdown, over })
+      const after = planText(task.plan)
+      const undo = () => runTaskMutation('update_task_plan', { taskId, markdown: before, over: after })
+      offerReplacedTexts(showUndoToast, [{ name: 'plan', before, after }], { of: describeTask(task), undo })
+      return task
+    },
     updateTaskOverrides: (taskId, patch) => runTaskMutation('update_task_overrides', { taskId, patch }),
     getEffectiveTaskSettings: taskId => invokeBackend('get_effective_task_settings', { taskId }),
     getEffectiveProjectTaskSettings: projectId =>

@@ -30,7 +30,7 @@ export interface TaskDeletion {
   offerSlicePlanDeletionUndo: (taskId: string, entries: readonly TaskTimelineEntry[]) => void
 }
 
-const describe = (task: Task | null) => (task ? `#${task.number} ${task.title}` : '')
+export const describeTask = (task: Task | null) => (task ? `#${task.number} ${task.title}` : '')
 
 export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast): TaskDeletion {
   const { tasks } = state
@@ -82,7 +82,7 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       }
       const drafts = ids.map((id): DraftPath => ['task', id])
       const below = ids.length > 1 ? ` and ${pluralizeCount(ids.length - 1, 'sub-task')}` : ''
-      const description = `${describe(task)}${below}`
+      const description = `${describeTask(task)}${below}`
       offerDeletionUndo({ title: 'Task deleted', description, batchId, undo, drafts })
       return reply
     },
@@ -127,7 +127,7 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
         const batchId = event.deletionBatchId
         offerDeletionUndo({
           title: `Re-plan deleted ${pluralizeCount(event.deleted, 'sub-task')}`,
-          description: describe(findTaskById(tasks, taskId)),
+          description: describeTask(findTaskById(tasks, taskId)),
           batchId,
           undo: () => deletion.restoreTaskBatch(batchId),
           keep: true,

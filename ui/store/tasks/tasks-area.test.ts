@@ -290,6 +290,31 @@ test('undo reopens a completed task, unless git was changed', async () => {
   expect(cached('a')?.status).toBe('done')
 })
 
+test('a text that was saved over can be brought back, and one that was only continued needs no Undo', async () => {
+  await store.ensureProjectTasks('id:/shop')
+  let now = task('a', { body: 'Apples by Easter', attachments: ['pear.png'], plan: null })
+  store.state.tasks.byProject['id:/shop']!.byId.a = now
+  const change = (patch: Partial<Task>) => (now = { ...now, ...patch })
+  backend.answers.update_task = ({ patch }: { patch: Partial<Task> }) => change(patch)
+  backend.answers.update_task_plan = ({ markdown }: { markdown: string }) =>
+    change({ plan: { markdown, workstreams: [] } })
+  toasts.value = []
+  await store.updateTask('a', { body: 'Apples by Easter, pears later', attachments: ['pear.png'] })
+  await store.updateTaskPlan('a', 'Ask the growers')
+  expect(toasts.value).toEqual([])
+
+  await store.updateTask('a', { body: '', attachments: [] }, { body: 'Apples by Easter, pears later' })
+  await store.updateTaskPlan('a', 'x', 'Ask the growers')
+  expect(toasts.value).toMatchObject([{ title: 'Replaced the description' }, { title: 'Replaced the plan' }])
+  await store.undo()
+  await store.undo()
+  expect(cached('a')).toMatchObject({
+    body: 'Apples by Easter, pears later',
+    attachments: ['pear.png'],
+    plan: { markdown: 'Ask the growers' },
+  })
+})
+
 test('text on a deleted task is restored with it, and deleted when Undo expires', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const path: DraftPath = ['task', 'a', 'id:/shop', 'new-comment', 'body']

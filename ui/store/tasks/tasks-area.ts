@@ -46,8 +46,9 @@ export function createTasksArea(
     Pick<TabOperations, 'closeDeletedGitWorktreeTabs'> &
     FinishedTaskStore,
 ): StoreArea<TasksOperations> {
-  const commands = createTaskCommands(state, store)
-  const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
+  const commands = createTaskCommands(state, store, showUndoToast)
+  const deletion = createTaskDeletion(state, showUndoToast)
   const loaders = createTaskLoaders(state, store)
   const summaries = createTaskSummaries(state)
   const comments = createSharedComments(state)

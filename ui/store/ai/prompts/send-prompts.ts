@@ -6,12 +6,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { isRequestUnsent } from '@/platform/remote/lost-request.ts'
 import type { AiContext } from '../ai-context.ts'
-import { pushPromptHistory } from '../ai-storage.ts'
 import { sessionKeyOf } from '../sessions/held-sessions.ts'
 import { endLastTurn } from '../sessions/session-lifecycle.ts'
 import { generateAiThreadTitle } from '../thread-titles.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 import { createOwnSessionSender } from './own-session-sender.ts'
+import { pushPrompt } from './prompt-history.ts'
 import type { PromptSender, PromptSendOptions, QueuePolicy, Submission } from './prompt-sender.ts'
 import { createThreadSender } from './thread-sender.ts'
 import { createWaitingPrompts, type WaitingPrompts } from './waiting-prompts.ts'
@@ -64,7 +64,7 @@ function submissionOf(
   }
 }
 function recordHistory(session: PageAiSession, text: string): void {
-  session.promptHistory = pushPromptHistory(session, text)
+  session.promptHistory = pushPrompt(session.promptHistory, text)
 }
 
 export function createSendPrompts(context: AiContext): SendPrompts {

@@ -15,7 +15,8 @@ import { until } from '@vueuse/core'
 import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
-import { loadAiPaneLastSettings, loadPromptHistory, usualModel, usualPermissionMode } from '../ai-storage.ts'
+import { loadAiPaneLastSettings, usualModel, usualPermissionMode } from '../ai-storage.ts'
+import { loadPromptHistory, pushPrompt } from '../prompts/prompt-history.ts'
 import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
@@ -95,7 +96,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       projectRootPath: options.projectRootPath ?? null,
       target: options.target ?? last?.target ?? 'local',
     })
-    return { ...session, promptHistory: loadPromptHistory(session), recovering: !options.skipRecovery }
+    return { ...session, recovering: !options.skipRecovery }
   }
 
   async function end(key: string, command: 'close_ai_session_thread' | 'detach_ai_session_thread') {
@@ -154,6 +155,13 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     await stop()
   }
 
+  /** Loads what ArrowUp recalls in the composer. Without it, the prompts of this session can still be recalled. */
+  async function recallPrompts(key: string, session: PageAiSession): Promise<void> {
+    const sent = await loadPromptHistory(session).catch(() => [])
+    const now = state.aiSessions[key]
+    if (now) now.promptHistory = now.promptHistory.reduce(pushPrompt, sent)
+  }
+
   const lifecycle: SessionLifecycle = {
     ensureAiSession(key, provider, cwd, label, threadId = null, options = {}) {
       const known = state.aiSessions[key]
@@ -163,6 +171,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         console.error('[ai-session] ensure backend view failed:', error)
         ai.markRecoveryFailed(key, error)
       })
+      void recallPrompts(key, session)
       return state.aiSessions[key] ?? session
     },
     async stopAiSession(key, { pauseGoal } = {}) {

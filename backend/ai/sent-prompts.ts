@@ -1,0 +1,46 @@
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import { isByPerson } from '@shared/ai/turn-origins.ts'
+import type { Backend, Service } from '../service.ts'
+import { ThreadStore } from './thread-store.ts'
+
+const MAX_PROMPTS = 100
+
+/**
+ * Lists the latest prompts that the person has sent in a project, so that the composer can recall them. They are read from the
+ * threads themselves: a copy would outlast a thread that was deleted.
+ */
+export function createSentPrompts(backend: Backend): Service {
+  const store = new ThreadStore(() => backend.database)
+  return {
+    handlers: {
+      list_sent_ai_prompts({ root }) {
+        const { sql } = backend.database
+        const threads = sql
+          .prepare(
+            `SELECT thread FROM ai_summary WHERE coalesce(body ->> '$.projectRootPath', body ->> '$.cwd') = ?
+              ORDER BY body ->> '$.updatedAt' DESC`,
+          )
+          .pluck()
+          .all(root)
+        const isBeingChanged = sql.prepare('SELECT 1 FROM ai_patch WHERE thread = ? LIMIT 1').pluck()
+        const read = sql
+          .prepare(
+            `SELECT body FROM ai_turn WHERE thread = ? AND body ->> '$.role' = 'user' ORDER BY n DESC LIMIT ${MAX_PROMPTS}`,
+          )
+          .pluck()
+        /** Reads only the prompts if possible, because a whole thread may be large. */
+        function listPrompts(thread: string): AiTurn[] {
+          const rows = isBeingChanged.get(thread) ? [] : (read.all(thread) as string[])
+          if (rows.length) return rows.map(body => JSON.parse(body) as AiTurn)
+          return store.load(thread)?.view.turns.filter(({ role }) => role === 'user') ?? []
+        }
+        const sent: AiTurn[] = []
+        for (const thread of threads as string[])
+          if (sent.length < MAX_PROMPTS) sent.push(...listPrompts(thread).filter(isByPerson))
+        return sent
+          .toSorted((one, other) => (one.submittedAtMs ?? 0) - (other.submittedAtMs ?? 0))
+          .slice(-MAX_PROMPTS)
+      },
+    },
+  }
+}
