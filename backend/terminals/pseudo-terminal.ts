@@ -105,7 +105,7 @@ export class PseudoTerminal {
   /** Time up to which a program may save after it was asked to end. */
   private patientUntil = Infinity
   /** Ids of the processes that were asked to end, and save now. A second request would make many of them give that up. */
-  private asked = new Set<number>()
+  private readonly asked = new Set<number>()
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -301,7 +301,7 @@ export class PseudoTerminal {
     clearTimeout(late)
     if (!this.stopping) this.tell('Goes on after this script', this.listNext())
   }
-  /** Prints what is so of some of a script's processes. Returns false if there are none. */
+  /** Prints a line that names processes of a script, such as those it waits for. Returns false if there are none. */
   private tell(what: string, processes: readonly Process[]): boolean {
     if (!this.options.isScript || !processes.length) return false
     const names = [...new Set(processes.map(describeProcess))].join(', ')
