@@ -235,14 +235,7 @@ const LEFT_OVER_MS = 2000
 export const endLeftOvers = (): Promise<void> =>
   (leftOvers ??= (async () => {
     const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
-    const ofScript = (mark: string) => mark.includes('.script-')
-    // What a script has started with `nohup` goes on without it.
-    const listScripts = async () =>
-      (await listMarked(mark => isLeft(mark) && ofScript(mark))).filter(({ pid }) => !survivesTerminal(pid))
-    const listAll = async () => [
-      ...(await listScripts()),
-      ...(await listMarked(mark => isLeft(mark) && !ofScript(mark))),
-    ]
-    await interruptProcesses(await listScripts(), after(LEFT_OVER_MS))
-    await endProcesses(listAll, LEFT_OVER_MS)
+    const scripts = await listMarked(mark => isLeft(mark) && mark.includes('.script-'))
+    await interruptProcesses(scripts, after(LEFT_OVER_MS))
+    await endProcesses(() => listMarked(isLeft), LEFT_OVER_MS)
   })())

@@ -107,6 +107,13 @@ test('a queue worker finishes its job after "Stop" and after Ctrl+C, and can be 
   await hurried.exit
 })
 
+test.runIf(process.platform === 'linux')('a program that outlives its script is named', async () => {
+  const { output, exit } = run(`(trap '' HUP; exec sleep 60) & echo "left $!"; sleep 0.1`)
+  expect(await exit).toBe(0)
+  process.kill(Number(/left (\d+)/.exec(output())![1]))
+  expect(output()).toContain('Goes on after this script: sleep 60')
+})
+
 const SERVER = `"${process.execPath}" -e "process.on('SIGINT', () => process.exit(console.log('saved')))
   process.stdin.resume(); console.log('up')"`
 test.each([

@@ -105,7 +105,7 @@ export class PseudoTerminal {
   /** Time up to which a program may save after it was asked to end. */
   private patientUntil = Infinity
   /** Ids of the processes that were asked to end, and save now. A second request would make many of them give that up. */
-  private asked = new Set<number>()
+  private readonly asked = new Set<number>()
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -128,7 +128,7 @@ export class PseudoTerminal {
     this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
-      void (isScript ? this.endRest() : Promise.resolve()).then(() => {
+      void (isScript ? this.endWithScript() : Promise.resolve()).then(() => {
         if (this.otherEnd === null) return this.finish()
         this.endMark = Buffer.from(randomBytes(12).toString('hex'))
         this.sendEndMark(this.endMark, MAX_TRIES)
@@ -292,16 +292,26 @@ export class PseudoTerminal {
   private async endRest(): Promise<void> {
     const soonest = performance.now() + LAST_MS
     const isLate = this.watchPatience()
-    // What was started with `nohup` goes on when its script ends by itself, as in any terminal.
-    const list = () => this.listNext().filter(({ pid }) => this.stopping || !survivesTerminal(pid))
+    const list = () => this.listNext().filter(one => !this.goesOn(one))
     const late = setTimeout(() => {
       if (this.tell('Waiting for the end of', list())) this.options.onRest?.()
     }, QUICK_MS)
     await endProcesses(list, () => performance.now() > soonest && isLate(), this.asked)
     clearTimeout(late)
-    if (!this.stopping) this.tell('Goes on after this script', this.listNext())
   }
-  /** Prints what is so of some of a script's processes. Returns false if there are none. */
+  /**
+   * Tells if a process isn't ended with its script. What was started with `nohup` goes on when its script ends by itself, as in any
+   * terminal. A program of `sudo` can't be asked.
+   */
+  private readonly goesOn = ({ pid }: Process): boolean =>
+    isOfOtherUser(pid) || (!this.stopping && survivesTerminal(pid))
+  /** Called when a script itself has ended. */
+  private async endWithScript(): Promise<void> {
+    if (!this.listNext().length) return
+    await this.endRest()
+    this.tell('Goes on after this script', this.listNext().filter(this.goesOn))
+  }
+  /** Prints a line that names processes of a script, such as those it waits for. Returns false if there are none. */
   private tell(what: string, processes: readonly Process[]): boolean {
     if (!this.options.isScript || !processes.length) return false
     const names = [...new Set(processes.map(describeProcess))].join(', ')
