@@ -212,7 +212,6 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
         'The person is writing in this page. Try again later, or open a page of your own with browser_open',
       )
   },
-  holdsWords: async ({ guest }) => ({ value: (await runInPage(guest, readWritten, 0)).length > 0 }),
   needsOpener: async ({ popup }, { url }) => ({ value: popup === url }),
   awaitWindow: async (view, _, registry) => ({ value: await registry.showOpened(view) }),
   awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),

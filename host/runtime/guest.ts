@@ -75,6 +75,7 @@ export class Guest implements GuestPage {
     title: '',
     loading: false,
     lost: false,
+    written: false,
     canGoBack: false,
     canGoForward: false,
   }
@@ -106,7 +107,7 @@ export class Guest implements GuestPage {
       this.mayGo = false
       // The question was about a navigation that this one has overtaken.
       this.endOwnDialog()
-      this.change({ lost: Boolean(unreachableUrl), blockedSites: undefined })
+      this.change({ lost: Boolean(unreachableUrl), written: false, blockedSites: undefined })
       this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
@@ -188,6 +189,7 @@ export class Guest implements GuestPage {
           if (!this.isPosing) this.events.emit('focusMoved')
         },
         renamed: () => this.refresh(),
+        written: () => this.change({ written: true }),
         fullScreen: isFull => this.events.emit('fullScreen', isFull),
         ...(this.partition === ARTIFACT_PARTITION && {
           pressHost: 'orvo-a-',

@@ -92,6 +92,8 @@ export interface GuestState {
   loading: boolean
   /** The page crashed or failed to load, so it can't reload itself. */
   lost: boolean
+  /** Somebody has entered something in the page since it was loaded. */
+  written: boolean
   canGoBack: boolean
   canGoForward: boolean
   /** Origins of the sites from which the page couldn't load, because its policy doesn't allow them. Only for artifacts. */

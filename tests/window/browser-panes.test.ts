@@ -116,7 +116,7 @@ const inPage = (expression: string) =>
   }, expression)
 /** Clicks into the embedded page. The click isn't awaited, as the page confirms it only after its dialog was answered. */
 async function press(y: number): Promise<void> {
-  const place = await reachInPage(page.locator('[data-browser-viewport]'), inPage, [100, y])
+  const place = await reachInPage(page.locator('[data-browser-viewport]').first(), inPage, [100, y])
   void page.mouse.click(...place).catch(() => {})
 }
 
@@ -399,6 +399,26 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await inPage(`opener.postMessage('Ada', '*'); setTimeout(close, 100); 0`)
   await page.getByRole('region', { name: 'Hello Ada' }).waitFor()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+})
+
+test('Ctrl+W closes only the page in front, and its form is there again when it is reopened', async () => {
+  await openShop()
+  await press(20)
+  await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
+  await typeByHand(page, ...'Ada')
+  await run('Open browser')
+  await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(2)
+  await press(20)
+  await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
+  asked = []
+  await page.keyboard.press('Control+w')
+  await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(1)
+  const toast = page.getByRole('listitem').filter({ hasText: 'Pane closed' })
+  await toast.getByRole('button', { name: 'Close' }).click()
+  await toast.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Shift+T')
+  await page.getByRole('region', { name: 'Shop' }).waitFor()
+  expect([await inPage('document.querySelector("#name").value'), asked]).toEqual(['Ada', []])
 })
 
 test("an agent waits until the person has finished typing, and a hidden page can't have the keyboard", async () => {
