@@ -83,8 +83,11 @@ export type BrowserViewAction =
   | { type: 'awaitPause' }
   /** Returns whether the page may download a file. The person may have to allow it first. */
   | { type: 'awaitDownload' }
-  /** Returns whether the page is opening a popup at this URL that has to communicate with it. */
-  | { type: 'needsOpener'; url: string }
+  /**
+   * Returns where a window belongs that the page opens. `value` is true if it communicates with the page, and lies above it. `text`
+   * is its address if it belongs in a pane of its own, because a link was clicked with Ctrl, Shift or the middle button.
+   */
+  | { type: 'placeWindow'; url: string }
   /** Returns whether the popup that the page opened has been placed. */
   | { type: 'awaitWindow' }
   | { type: 'answerDownloads'; accept: boolean }

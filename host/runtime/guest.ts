@@ -114,10 +114,8 @@ export class Guest implements GuestPage {
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
     session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
-      const features = windowFeatures as string[]
-      // The browser lists a menu bar for each window that isn't a popup.
-      const isPopup = !features.includes('menubar') && !features.includes('noopener')
-      this.wantsToOpen(String(url), Boolean(userGesture), isPopup)
+      const hasOpener = !(windowFeatures as string[]).includes('noopener')
+      this.wantsToOpen(String(url), Boolean(userGesture), hasOpener)
     })
     let isLeaving = false
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
@@ -217,10 +215,13 @@ export class Guest implements GuestPage {
   }
 
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
-  wantsToOpen(url: string, userGesture = true, isPopup = false): void {
+  wantsToOpen(url: string, userGesture = true, hasOpener = false): void {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
-    const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
-    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, isPopup })
+    const pressed = this.partition !== ARTIFACT_PARTITION || this.wasJustPressed()
+    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener })
+  }
+  wasJustPressed(): boolean {
+    return performance.now() - this.pressedAt <= PRESS_MS
   }
   /** The browser shows an error page of its own, from which the reason is read. */
   private async tellFailure(url: string): Promise<void> {

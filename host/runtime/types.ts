@@ -164,6 +164,8 @@ export interface GuestPage {
   /** Whether a download may start: the first one, and another one after each click or key. */
   mayGiveFile(): boolean
   cancelDownload(id: string): void
+  /** Whether the page was clicked, or a key pressed there, within the last second. */
+  wasJustPressed(): boolean
   openDevTools(): Promise<void>
   on(
     event:

@@ -37,7 +37,14 @@ const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
   }, 1500)">Sign in</button>
   <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() =>
     window.open('/account', 'account', 'width=400,height=500'), 1500)">Sign in at once</button>
+  <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() =>
+    window.open(location.origin.replace('127.0.0.1', 'localhost') + '/provider', '_blank'), 1500)">Sign in elsewhere</button>
   <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
+
+/** Page of another site where somebody signs in, and the one to which that site returns. */
+const PROVIDER = `<!doctype html><title>Provider</title>
+  <script>location = location.origin.replace('localhost', '127.0.0.1') + '/callback'</script>`
+const CALLBACK = `<!doctype html><title>Callback</title><script>opener.postMessage('Grace', '*'); close()</script>`
 
 const ORDER = `<!doctype html><title>Order</title><body style="margin:0"><form method="post" action="/ordered" style="margin:0">
   <button style="display:block;width:300px;height:40px">Buy</button></form>
@@ -62,6 +69,8 @@ beforeEach(async () => {
       '/ordered': '<title>Ordered</title>Thank you',
       '/sign-in': SIGN_IN,
       '/account': '<title>Account</title>Who are you?',
+      '/provider': PROVIDER,
+      '/callback': CALLBACK,
     }
     if (url === '/old') return void response.writeHead(302, { location: '/' }).end()
     if (url === '/film') {
@@ -376,18 +385,19 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await openShop()
   await address().fill(`${web}sign-in`)
   await address().press('Enter')
-  const openWindow = async (y: number) => {
+  const openWindow = async (y: number, last = '/account') => {
     await page.getByRole('region', { name: 'Sign in' }).waitFor()
     asked = []
     await press(y)
     await expect.poll(() => inPage('document.body.innerText')).toContain('Wait')
     // The test tool would pause the popup and its opener.
     await page.context().browser()!.close()
-    await expect.poll(() => asked).toContain('/account')
+    await expect.poll(() => asked).toContain(last)
     page = await connectPage(app.folder)
-    await expect.poll(() => address().inputValue()).toBe(`${web}account`)
   }
+  const isAtAccount = () => expect.poll(() => address().inputValue()).toBe(`${web}account`)
   await openWindow(20)
+  await isAtAccount()
   await inPage(`onbeforeunload = () => 'Unsaved'; 0`)
   await page.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click()
@@ -396,9 +406,33 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
 
   await inPage('location.reload()')
   await openWindow(60)
+  await isAtAccount()
   await inPage(`opener.postMessage('Ada', '*'); setTimeout(close, 100); 0`)
   await page.getByRole('region', { name: 'Hello Ada' }).waitFor()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+
+  await inPage('location.reload()')
+  await openWindow(100, '/callback')
+  await page.getByRole('region', { name: 'Hello Grace' }).waitFor()
+  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+})
+
+test('a link opens in a new tab by Ctrl+click and middle click, and in front with Shift', async () => {
+  await openShop()
+  await inPage(`{ document.querySelector('[href="/report.csv"]').href = '/two' }`)
+  const at = await reachInPage(page.locator('[data-browser-viewport]'), inPage, [100, 130])
+  const tabs = () => page.getByRole('tab', { name: 'Second' }).count()
+  await page.mouse.click(...at, { button: 'middle' })
+  await expect.poll(tabs).toBe(1)
+  expect(await address().inputValue()).toBe(web)
+  await page.keyboard.down('Control')
+  await page.mouse.click(...at)
+  await expect.poll(tabs).toBe(2)
+  expect(await address().inputValue()).toBe(web)
+  await page.keyboard.down('Shift')
+  await page.mouse.click(...at)
+  await expect.poll(tabs).toBe(3)
+  await expect.poll(() => address().inputValue()).toBe(`${web}two`)
 })
 
 test('Ctrl+W closes only the page in front, and its form is there again when it is reopened', async () => {
