@@ -7,6 +7,7 @@ import type { AuthAnswer } from './interception.ts'
 import { followFields, OWN_WORLD } from './page-fields.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import { answers } from './page-health.ts'
+import { keepSessionCookies } from './session-cookies.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
 /** Start of an embedded page's initial URL, which contains its id and partition. */
@@ -219,6 +220,9 @@ export class Guest implements GuestPage {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
     const pressed = this.partition !== ARTIFACT_PARTITION || this.wasJustPressed()
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener })
+  }
+  keepSessionCookies(): Promise<void> {
+    return keepSessionCookies(this.session)
   }
   wasJustPressed(): boolean {
     return performance.now() - this.pressedAt <= PRESS_MS

@@ -57,6 +57,8 @@ export interface Runtime {
   handle(channel: string, answer: (from: AppWindow, ...args: never[]) => unknown): void
   guest(id: number): GuestPage | undefined
   onGuest(listener: (guest: GuestPage) => void): Off
+  /** Call before quitting, so that the person is still signed in to web pages after the next start. */
+  keepSignIns(): Promise<void>
   /** WebSocket URL for tests; only in test mode. */
   testEndpoint(): Promise<string>
   quit(): Promise<void>

@@ -84,6 +84,10 @@ beforeEach(async () => {
       if (!sent) return void response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
       return void response.end(Buffer.from(sent, 'base64'))
     }
+    if (url === '/member') {
+      response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'member=Ada; HttpOnly' })
+      return void response.end(`<title>${headers.cookie ?? 'Stranger'}</title>`)
+    }
     if (url === '/worker.js')
       return void response.writeHead(200, { 'content-type': 'text/javascript' }).end(WORKER)
     const file = url === '/report.csv' && { 'content-disposition': 'attachment; filename="report.csv"' }
@@ -529,6 +533,17 @@ test('an agent clicks in a page without taking the focus, and the window counts 
     page.evaluate(() => [document.hasFocus(), document.documentElement.dataset.windowInactive])
   await expect.poll(isInUse).toEqual([false, undefined])
   expect(await page.evaluate(() => window.sidecar!.window.isFocused())).toBe(true)
+})
+
+test('somebody who is signed in by a session cookie still is after a restart', async () => {
+  await openShop()
+  await address().fill(`${web}member`)
+  await address().press('Enter')
+  await page.getByRole('region', { name: 'Stranger' }).waitFor()
+  await app.quit()
+  app = await openApp({ folder: app.folder, env })
+  page = app.page
+  await expect.poll(() => inPage('document.title').catch(() => '')).toBe('member=Ada')
 })
 
 test('a page that crashes or hangs affects only its own pane, and can be reloaded', async () => {
