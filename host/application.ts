@@ -174,10 +174,14 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   const quit = () =>
     (quitting ??= (async () => {
       // The window is closed before the backend ends, so that the page can still save its data.
-      const closed = mainWindow?.close().then(
-        () => mainWindow?.closed,
-        () => {},
-      )
+      const closed = runtime
+        .keepSignIns()
+        .catch(() => {})
+        .then(() => mainWindow?.close())
+        .then(
+          () => mainWindow?.closed,
+          () => {},
+        )
       // Waits for a limited time, because a browser that hangs never answers.
       await Promise.race([closed, new Promise(late => setTimeout(late, CLOSING_MS))])
       await runtime.quit()

@@ -23,6 +23,8 @@ export interface BrowserViewState {
   loading: boolean
   /** The page crashed or failed to load, so it can't reload itself. */
   lost: boolean
+  /** Somebody has entered something in the page since it was loaded. */
+  written: boolean
   canGoBack: boolean
   canGoForward: boolean
   /** Origins of the sites from which an artifact's page couldn't load, because the person hasn't allowed them. */
@@ -79,12 +81,13 @@ export type BrowserViewAction =
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string; password?: string }
   /** Waits until the person pauses typing, before an agent takes the focus in the page. */
   | { type: 'awaitPause' }
-  /** Returns whether the person has entered something in an artifact. */
-  | { type: 'holdsWords' }
   /** Returns whether the page may download a file. The person may have to allow it first. */
   | { type: 'awaitDownload' }
-  /** Returns whether the page is opening a popup at this URL that has to communicate with it. */
-  | { type: 'needsOpener'; url: string }
+  /**
+   * Returns where a window belongs that the page opens. `value` is true if it communicates with the page, and lies above it. `text`
+   * is its address if it belongs in a pane of its own, because a link was clicked with Ctrl, Shift or the middle button.
+   */
+  | { type: 'placeWindow'; url: string }
   /** Returns whether the popup that the page opened has been placed. */
   | { type: 'awaitWindow' }
   | { type: 'answerDownloads'; accept: boolean }

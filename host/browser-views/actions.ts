@@ -212,8 +212,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
         'The person is writing in this page. Try again later, or open a page of your own with browser_open',
       )
   },
-  holdsWords: async ({ guest }) => ({ value: (await runInPage(guest, readWritten, 0)).length > 0 }),
-  needsOpener: async ({ popup }, { url }) => ({ value: popup === url }),
+  placeWindow: async (view, { url }, registry) => registry.placeWindow(view, url),
   awaitWindow: async (view, _, registry) => ({ value: await registry.showOpened(view) }),
   awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),
   answerDownloads: async ({ leave }, { accept }) => leave.answer(accept),
@@ -227,8 +226,8 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'awaitWindow',
   'cancelDownload',
   'consoleLogs',
-  'needsOpener',
   'openDevTools',
+  'placeWindow',
 ])
 
 /** Actions that a page that hangs would block, so its process is ended first. */

@@ -10,7 +10,14 @@ import {
   type PageDialog,
   type PageDownload,
 } from '@shared/browser-views.ts'
-import type { GuestDialog, GuestDownload, GuestPage, Off, Runtime } from '../runtime/index.ts'
+import {
+  type GuestDialog,
+  type GuestDownload,
+  type GuestPage,
+  type Off,
+  type Runtime,
+  schemeAddressOf,
+} from '../runtime/index.ts'
 import { ConsoleBuffer } from './console-buffer.ts'
 import { DownloadLeave, sourceOf } from './download-leave.ts'
 import { rest } from './waits.ts'
@@ -25,8 +32,8 @@ export interface RegisteredView {
   /** The page that opened this popup; it is shown again when the popup closes. */
   opener: RegisteredView | null
   opened: GuestPage | null
-  /** URL of a popup that the page is opening, and which has to communicate with the page, for example for signing in. */
-  popup: string | null
+  /** The window that a script or a plain link of the page is opening. `isOver`: it communicates with the page, as for signing in. */
+  opening: { url: string; isOver: boolean } | null
   isGone: boolean
 }
 export interface BrowserViewNews {
@@ -42,7 +49,7 @@ export interface BrowserViewNews {
 interface GuestWish {
   url: string
   userGesture: boolean
-  isPopup: boolean
+  hasOpener: boolean
 }
 
 const ATTACH_MS = 10_000
@@ -121,12 +128,23 @@ export class BrowserViewRegistry {
       leave,
       opener,
       opened: null,
-      popup: null,
+      opening: null,
       isGone: false,
     }
     this.views.set(browserId, view)
     this.wire(view)
     return view
+  }
+  /** Answers the action `placeWindow`. */
+  placeWindow(view: RegisteredView, url: string): { value: boolean; text?: string } {
+    const { guest, opening } = view
+    view.opening = null
+    if (opening?.url === url) return { value: opening.isOver }
+    const address = schemeAddressOf(url)
+    // A web page can't lead to a local file, but a local page can.
+    const isAllowed =
+      isPopupUrl(address) || (isNavigableUrl(address) && guest.state().url.startsWith('file:'))
+    return { value: false, ...(isAllowed && guest.wasJustPressed() && { text: address }) }
   }
   /** Shows the popup that a page has opened in place of the page, until it closes. False if there is none. */
   async showOpened(view: RegisteredView): Promise<boolean> {
@@ -162,14 +180,14 @@ export class BrowserViewRegistry {
       fail('Page crashed: its process ended')
       tellState()
     })
-    hear('openUrl', ({ url, userGesture, isPopup }: GuestWish) => {
+    hear('openUrl', ({ url, userGesture, hasOpener }: GuestWish) => {
       if (!isPopupUrl(url)) return
-      if (guest.partition === ARTIFACT_PARTITION) {
+      const isArtifact = guest.partition === ARTIFACT_PARTITION
+      const isOver = hasOpener && !isArtifact && !view.opener && !view.opened
+      view.opening = { url, isOver }
+      if (isArtifact) {
         if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })
-        return
-      }
-      view.popup = isPopup && !view.opener && !view.opened ? url : null
-      if (!view.popup) guest.navigate(url).catch(() => {})
+      } else if (!isOver) guest.navigate(url).catch(() => {})
     })
     hear('dialog', ({ url, ...dialog }: GuestDialog) => {
       if (browserId.startsWith(CAPTURE_VIEW)) return void guest.answerDialog(dialog.id, false).catch(() => {})

@@ -10,6 +10,7 @@ import {
   reportFullScreen,
   reportPresses,
   reportTitle,
+  reportWriting,
 } from './browser/own-frames.ts'
 
 // Name of the isolated world in which these scripts run. The page's own scripts can't access it.
@@ -17,6 +18,7 @@ const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
 const PRESSED = 'pressed'
 const RENAMED = 'renamed'
+const WRITTEN = 'written'
 const FULL_SCREEN = 'fullScreen '
 const FOCUS_MOVED = 'focusMoved'
 const BLOCKED = 'blocked '
@@ -43,6 +45,7 @@ interface FrameGuard {
   /** The focus has entered or left the page or one of its frames. */
   focusMoved: () => void
   renamed?: () => void
+  written?: () => void
   fullScreen?: (isFull: boolean) => void
   /** The page's policy has kept it from loading this address. */
   blocked?: (url: string) => void
@@ -61,12 +64,23 @@ export async function guardKeys(
   session: BrowserSession,
   guard: FrameGuard,
 ): Promise<void> {
-  const { topFrame, unused, pressed, focusMoved, renamed, fullScreen, blocked, pressHost = '' } = guard
+  const {
+    topFrame,
+    unused,
+    pressed,
+    focusMoved,
+    renamed,
+    written,
+    fullScreen,
+    blocked,
+    pressHost = '',
+  } = guard
   guard.meet?.(session)
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
     if (payload === PRESSED) pressed?.()
     else if (payload === RENAMED) renamed?.()
+    else if (payload === WRITTEN) written?.()
     else if (String(payload).startsWith(FULL_SCREEN)) fullScreen?.(payload === `${FULL_SCREEN}true`)
     else if (payload === FOCUS_MOVED) focusMoved()
     else if (String(payload).startsWith(BLOCKED)) blocked?.(String(payload).slice(BLOCKED.length))
@@ -81,6 +95,7 @@ export async function guardKeys(
     (${String(reportFocusMoves)})(() => report('${FOCUS_MOVED}'));
     if (${Boolean(pressed)} && location.hostname.startsWith('${pressHost}'))
       (${String(reportPresses)})(() => report('${PRESSED}'));
+    if (${Boolean(written)}) (${String(reportWriting)})(() => report('${WRITTEN}'));
     if (${Boolean(blocked)}) (${String(reportBlocked)})(url => report('${BLOCKED}' + url));
     if (${Boolean(renamed)} && window === top) {
       (${String(reportTitle)})(() => report('${RENAMED}'));

@@ -7,6 +7,7 @@ import type { AuthAnswer } from './interception.ts'
 import { followFields, OWN_WORLD } from './page-fields.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import { answers } from './page-health.ts'
+import { keepSessionCookies } from './session-cookies.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
 /** Start of an embedded page's initial URL, which contains its id and partition. */
@@ -75,6 +76,7 @@ export class Guest implements GuestPage {
     title: '',
     loading: false,
     lost: false,
+    written: false,
     canGoBack: false,
     canGoForward: false,
   }
@@ -106,17 +108,15 @@ export class Guest implements GuestPage {
       this.mayGo = false
       // The question was about a navigation that this one has overtaken.
       this.endOwnDialog()
-      this.change({ lost: Boolean(unreachableUrl), blockedSites: undefined })
+      this.change({ lost: Boolean(unreachableUrl), written: false, blockedSites: undefined })
       this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
     session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
-      const features = windowFeatures as string[]
-      // The browser lists a menu bar for each window that isn't a popup.
-      const isPopup = !features.includes('menubar') && !features.includes('noopener')
-      this.wantsToOpen(String(url), Boolean(userGesture), isPopup)
+      const hasOpener = !(windowFeatures as string[]).includes('noopener')
+      this.wantsToOpen(String(url), Boolean(userGesture), hasOpener)
     })
     let isLeaving = false
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
@@ -188,6 +188,7 @@ export class Guest implements GuestPage {
           if (!this.isPosing) this.events.emit('focusMoved')
         },
         renamed: () => this.refresh(),
+        written: () => this.change({ written: true }),
         fullScreen: isFull => this.events.emit('fullScreen', isFull),
         ...(this.partition === ARTIFACT_PARTITION && {
           pressHost: 'orvo-a-',
@@ -215,10 +216,16 @@ export class Guest implements GuestPage {
   }
 
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
-  wantsToOpen(url: string, userGesture = true, isPopup = false): void {
+  wantsToOpen(url: string, userGesture = true, hasOpener = false): void {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
-    const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
-    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, isPopup })
+    const pressed = this.partition !== ARTIFACT_PARTITION || this.wasJustPressed()
+    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener })
+  }
+  keepSessionCookies(): Promise<void> {
+    return keepSessionCookies(this.session)
+  }
+  wasJustPressed(): boolean {
+    return performance.now() - this.pressedAt <= PRESS_MS
   }
   /** The browser shows an error page of its own, from which the reason is read. */
   private async tellFailure(url: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { EXTENSION_PARTITION } from '@shared/browser-views.ts'
+import { BROWSER_PARTITION, EXTENSION_PARTITION } from '@shared/browser-views.ts'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
@@ -133,6 +133,11 @@ export class GuestPages {
   }
   private around(frame: string): Guest | undefined {
     return [...this.byTarget.values()].find(one => one.holds(frame))
+  }
+  /** Call before the pages are closed, so that the person is still signed in to them after the next start. */
+  async keepSignIns(): Promise<void> {
+    const page = [...this.byTarget.values()].find(({ partition }) => partition === BROWSER_PARTITION)
+    await page?.keepSessionCookies()
   }
   /** Whether an embedded page has the focus. A page that hangs never answers, so the first one with the focus is enough. */
   haveFocus(): Promise<boolean> {

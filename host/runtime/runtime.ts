@@ -193,6 +193,7 @@ async function start(
     handle: (channel, answer) => void answers.set(channel, answer),
     guest: id => guests.get(id),
     onGuest: listener => guests.onGuest(listener),
+    keepSignIns: () => guests.keepSignIns(),
     testEndpoint: () => (endpoint ??= openTestEndpoint(pipe)),
     async quit() {
       root.post('Browser.close')

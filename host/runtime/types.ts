@@ -57,6 +57,8 @@ export interface Runtime {
   handle(channel: string, answer: (from: AppWindow, ...args: never[]) => unknown): void
   guest(id: number): GuestPage | undefined
   onGuest(listener: (guest: GuestPage) => void): Off
+  /** Call before quitting, so that the person is still signed in to web pages after the next start. */
+  keepSignIns(): Promise<void>
   /** WebSocket URL for tests; only in test mode. */
   testEndpoint(): Promise<string>
   quit(): Promise<void>
@@ -92,6 +94,8 @@ export interface GuestState {
   loading: boolean
   /** The page crashed or failed to load, so it can't reload itself. */
   lost: boolean
+  /** Somebody has entered something in the page since it was loaded. */
+  written: boolean
   canGoBack: boolean
   canGoForward: boolean
   /** Origins of the sites from which the page couldn't load, because its policy doesn't allow them. Only for artifacts. */
@@ -162,6 +166,8 @@ export interface GuestPage {
   /** Whether a download may start: the first one, and another one after each click or key. */
   mayGiveFile(): boolean
   cancelDownload(id: string): void
+  /** Whether the page was clicked, or a key pressed there, within the last second. */
+  wasJustPressed(): boolean
   openDevTools(): Promise<void>
   on(
     event:

@@ -37,7 +37,14 @@ const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
   }, 1500)">Sign in</button>
   <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() =>
     window.open('/account', 'account', 'width=400,height=500'), 1500)">Sign in at once</button>
+  <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() =>
+    window.open(location.origin.replace('127.0.0.1', 'localhost') + '/provider', '_blank'), 1500)">Sign in elsewhere</button>
   <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
+
+/** Page of another site where somebody signs in, and the one to which that site returns. */
+const PROVIDER = `<!doctype html><title>Provider</title>
+  <script>location = location.origin.replace('localhost', '127.0.0.1') + '/callback'</script>`
+const CALLBACK = `<!doctype html><title>Callback</title><script>opener.postMessage('Grace', '*'); close()</script>`
 
 const ORDER = `<!doctype html><title>Order</title><body style="margin:0"><form method="post" action="/ordered" style="margin:0">
   <button style="display:block;width:300px;height:40px">Buy</button></form>
@@ -62,6 +69,8 @@ beforeEach(async () => {
       '/ordered': '<title>Ordered</title>Thank you',
       '/sign-in': SIGN_IN,
       '/account': '<title>Account</title>Who are you?',
+      '/provider': PROVIDER,
+      '/callback': CALLBACK,
     }
     if (url === '/old') return void response.writeHead(302, { location: '/' }).end()
     if (url === '/film') {
@@ -74,6 +83,10 @@ beforeEach(async () => {
       const [, sent] = headers.authorization?.split(' ') ?? []
       if (!sent) return void response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
       return void response.end(Buffer.from(sent, 'base64'))
+    }
+    if (url === '/member') {
+      response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'member=Ada; HttpOnly' })
+      return void response.end(`<title>${headers.cookie ?? 'Stranger'}</title>`)
     }
     if (url === '/worker.js')
       return void response.writeHead(200, { 'content-type': 'text/javascript' }).end(WORKER)
@@ -116,7 +129,7 @@ const inPage = (expression: string) =>
   }, expression)
 /** Clicks into the embedded page. The click isn't awaited, as the page confirms it only after its dialog was answered. */
 async function press(y: number): Promise<void> {
-  const place = await reachInPage(page.locator('[data-browser-viewport]'), inPage, [100, y])
+  const place = await reachInPage(page.locator('[data-browser-viewport]').first(), inPage, [100, y])
   void page.mouse.click(...place).catch(() => {})
 }
 
@@ -376,18 +389,19 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await openShop()
   await address().fill(`${web}sign-in`)
   await address().press('Enter')
-  const openWindow = async (y: number) => {
+  const openWindow = async (y: number, last = '/account') => {
     await page.getByRole('region', { name: 'Sign in' }).waitFor()
     asked = []
     await press(y)
     await expect.poll(() => inPage('document.body.innerText')).toContain('Wait')
     // The test tool would pause the popup and its opener.
     await page.context().browser()!.close()
-    await expect.poll(() => asked).toContain('/account')
+    await expect.poll(() => asked).toContain(last)
     page = await connectPage(app.folder)
-    await expect.poll(() => address().inputValue()).toBe(`${web}account`)
   }
+  const isAtAccount = () => expect.poll(() => address().inputValue()).toBe(`${web}account`)
   await openWindow(20)
+  await isAtAccount()
   await inPage(`onbeforeunload = () => 'Unsaved'; 0`)
   await page.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click()
@@ -396,9 +410,53 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
 
   await inPage('location.reload()')
   await openWindow(60)
+  await isAtAccount()
   await inPage(`opener.postMessage('Ada', '*'); setTimeout(close, 100); 0`)
   await page.getByRole('region', { name: 'Hello Ada' }).waitFor()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+
+  await inPage('location.reload()')
+  await openWindow(100, '/callback')
+  await page.getByRole('region', { name: 'Hello Grace' }).waitFor()
+  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+})
+
+test('a link opens in a new tab by Ctrl+click and middle click, and in front with Shift', async () => {
+  await openShop()
+  await inPage(`{ document.querySelector('[href="/report.csv"]').href = '/two' }`)
+  const at = await reachInPage(page.locator('[data-browser-viewport]'), inPage, [100, 130])
+  const tabs = () => page.getByRole('tab', { name: 'Second' }).count()
+  await page.mouse.click(...at, { button: 'middle' })
+  await expect.poll(tabs).toBe(1)
+  expect(await address().inputValue()).toBe(web)
+  await page.keyboard.down('Control')
+  await page.mouse.click(...at)
+  await expect.poll(tabs).toBe(2)
+  expect(await address().inputValue()).toBe(web)
+  await page.keyboard.down('Shift')
+  await page.mouse.click(...at)
+  await expect.poll(tabs).toBe(3)
+  await expect.poll(() => address().inputValue()).toBe(`${web}two`)
+})
+
+test('Ctrl+W closes only the page in front, and its form is there again when it is reopened', async () => {
+  await openShop()
+  await press(20)
+  await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
+  await typeByHand(page, ...'Ada')
+  await run('Open browser')
+  await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(2)
+  await press(20)
+  await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
+  asked = []
+  await page.keyboard.press('Control+w')
+  await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(1)
+  const toast = page.getByRole('listitem').filter({ hasText: 'Pane closed' })
+  await toast.getByRole('button', { name: 'Close' }).click()
+  await toast.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Shift+T')
+  await page.getByRole('region', { name: 'Shop' }).waitFor()
+  expect([await inPage('document.querySelector("#name").value'), asked]).toEqual(['Ada', []])
 })
 
 test("an agent waits until the person has finished typing, and a hidden page can't have the keyboard", async () => {
@@ -475,6 +533,17 @@ test('an agent clicks in a page without taking the focus, and the window counts 
     page.evaluate(() => [document.hasFocus(), document.documentElement.dataset.windowInactive])
   await expect.poll(isInUse).toEqual([false, undefined])
   expect(await page.evaluate(() => window.sidecar!.window.isFocused())).toBe(true)
+})
+
+test('somebody who is signed in by a session cookie still is after a restart', async () => {
+  await openShop()
+  await address().fill(`${web}member`)
+  await address().press('Enter')
+  await page.getByRole('region', { name: 'Stranger' }).waitFor()
+  await app.quit()
+  app = await openApp({ folder: app.folder, env })
+  page = app.page
+  await expect.poll(() => inPage('document.title').catch(() => '')).toBe('member=Ada')
 })
 
 test('a page that crashes or hangs affects only its own pane, and can be reloaded', async () => {

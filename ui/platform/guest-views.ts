@@ -8,6 +8,8 @@ import {
 
 type Bridge = NonNullable<SidecarBridge['browserView']>
 
+type OpenApart = (url: string, isInFront: boolean) => void
+
 /** Shows web pages and artifacts inside the window. Each runs in a process of its own. */
 export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
   /**
@@ -18,6 +20,8 @@ export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
     browserId: string,
     url: string,
     kind?: BrowserViewKind,
+    /** Opens a link in a pane of its own, because it was clicked with Ctrl, Shift or the middle button. */
+    openApart?: OpenApart,
   ) => { element: HTMLElement; ready: Promise<BrowserViewState> }
 }
 
@@ -25,6 +29,7 @@ export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
 interface GuestEvent extends Event {
   window?: { attach: (frame: HTMLElement) => void; discard: () => void }
   targetUrl?: string
+  windowOpenDisposition?: string
   dialog?: unknown
   permission?: string
   request?: { allow: () => void; deny: () => void }
@@ -96,11 +101,30 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
   return element
 }
 
+/** Returns whether a new window lies above the page that opens it. If it belongs in a pane of its own, that is opened. */
+async function placeWindow(
+  bridge: Bridge,
+  browserId: string,
+  { targetUrl: url = '', windowOpenDisposition }: GuestEvent,
+  openApart?: OpenApart,
+): Promise<boolean> {
+  if (/^(about:blank)?$/.test(url)) return true
+  const { text: address, value } = await bridge.act(browserId, { type: 'placeWindow', url })
+  if (address) openApart?.(address, windowOpenDisposition !== 'new_background_tab')
+  return value === true
+}
+
 /**
  * Shows a popup window that communicates with the page that opened it, for example for signing in. It lies above the page. It is
  * invisible until the host handles its keys, and removed when it closes.
  */
-function coverWithWindow(bridge: Bridge, browserId: string, opener: HTMLElement, event: GuestEvent): void {
+function coverWithWindow(
+  bridge: Bridge,
+  browserId: string,
+  opener: HTMLElement,
+  event: GuestEvent,
+  openApart?: OpenApart,
+): void {
   const frame = createFrame(bridge, browserId, BROWSER_PARTITION)
   Object.assign(frame.style, {
     position: 'absolute',
@@ -114,8 +138,9 @@ function coverWithWindow(bridge: Bridge, browserId: string, opener: HTMLElement,
     if (hadKeyboard) opener.focus()
   }
   frame.addEventListener('close', end)
-  frame.addEventListener('newwindow', (inner: GuestEvent) => {
+  frame.addEventListener('newwindow', async (inner: GuestEvent) => {
     inner.preventDefault()
+    await placeWindow(bridge, browserId, inner, openApart)
     inner.window?.discard()
   })
   opener.after(frame)
@@ -134,7 +159,7 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
       const endDrawing = action.type === 'screenshot' ? drawUnseen(browserId) : () => {}
       return bridge.act(browserId, action).catch(plainly).finally(endDrawing)
     },
-    createView(browserId, url, kind = 'browser') {
+    createView(browserId, url, kind = 'browser', openApart) {
       const partition = kind === 'artifact' ? ARTIFACT_PARTITION : BROWSER_PARTITION
       const [id] = crypto.getRandomValues(new Uint32Array(1))
       const element = createFrame(bridge, browserId, partition)
@@ -143,12 +168,10 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
       // The host opens the URLs of all other windows in the page itself.
       element.addEventListener('newwindow', async (event: GuestEvent) => {
         event.preventDefault()
-        const url = event.targetUrl ?? ''
-        const isCommunicating =
-          kind === 'browser' &&
-          (/^(about:blank)?$/.test(url) || (await bridge.act(browserId, { type: 'needsOpener', url })).value)
+        const isOver = (await placeWindow(bridge, browserId, event, openApart)) && kind === 'browser'
         // Each page can only have one such popup. Otherwise, it could fill the memory.
-        if (isCommunicating && !element.nextElementSibling) coverWithWindow(bridge, browserId, element, event)
+        if (isOver && !element.nextElementSibling)
+          coverWithWindow(bridge, browserId, element, event, openApart)
         else event.window?.discard()
       })
       return { element, ready: bridge.attach(browserId, id!, url).catch(plainly) }

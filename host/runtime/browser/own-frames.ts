@@ -6,6 +6,16 @@ export function reportPresses(report: () => void): void {
     addEventListener(type, event => event.isTrusted && report(), true)
 }
 
+/** Reports once that somebody has entered something in the page. */
+export function reportWriting(report: () => void): void {
+  function note({ isTrusted }: Event): void {
+    if (!isTrusted) return
+    removeEventListener('input', note, true)
+    report()
+  }
+  addEventListener('input', note, true)
+}
+
 /** Reports the addresses that the page's policy doesn't let it load. */
 export function reportBlocked(report: (url: string) => void): void {
   addEventListener('securitypolicyviolation', event => event.isTrusted && report(event.blockedURI), true)

@@ -4,7 +4,6 @@ import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { describeWhatEnds, listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
-import { listPagesAtRisk, listRunningDownloads } from '@/store/browser-views/what-closing-ends.ts'
 import { listUnsent } from '@/store/git/slow-work.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
@@ -57,8 +56,10 @@ export function useClosingQuestion(store: Velmora): void {
       .filter(({ workflow }) => workflow.state === 'running')
       .map(({ id, number, title }) => ({ key: id, name: `#${number} ${title}` }))
   async function listWhatEnds(): Promise<Ending[]> {
-    const pages = listPagesAtRisk()
+    const loading = import('@/store/browser-views/what-closing-ends.ts')
+    const pages = loading.then(({ listPagesAtRisk }) => listPagesAtRisk())
     const running = await listRunning()
+    const { listRunningDownloads } = await loading
     const { url } = store.state.git.clonePicker
     const names = [
       ...listWordsAtRisk(),

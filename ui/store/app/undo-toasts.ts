@@ -1,6 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { shallowReactive, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import type { PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { ToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from './app-log.ts'
 import { onAppStateReset } from './state-reset.ts'
@@ -9,6 +10,8 @@ const DURATION_MS = 10_000
 
 export interface UndoToast {
   id?: string
+  /** The closed panes that Undo brings back, with what they showed. */
+  panes?: readonly PaneRuntime[]
   title: string
   description: string
   icon?: string
@@ -53,9 +56,15 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   }
 }
 
+const pendingOf = new WeakMap<AppState, ReadonlyMap<string, UndoToast>>()
+/** Lists the closed panes that a toast offers to bring back at the moment. */
+export const listPanesToUndo = (state: AppState): PaneRuntime[] =>
+  [...(pendingOf.get(state)?.values() ?? [])].flatMap(({ panes = [] }) => panes)
+
 /** Returns a function that shows a toast with an Undo button for ten seconds. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = shallowReactive(new Map<string, UndoToast>())
+  pendingOf.set(state, pending)
   let watching = false
 
   onAppStateReset(

@@ -1,8 +1,10 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { getCurrentScope, onScopeDispose } from 'vue'
-import { listPagesAtRisk } from '../browser-views/what-closing-ends.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { askConfirmation } from './confirmation.ts'
+
+/** Loaded with the first question, as the first window doesn't need it. */
+const loadPages = () => import('../browser-views/what-closing-ends.ts')
 
 /** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
 type Place = () => string | null
@@ -34,6 +36,7 @@ export function mayClosePanes(panes: readonly LayoutLeaf[]): MaybePromise<boolea
   return !pages.length || mayClosePages(pages)
 }
 async function mayClosePages(pages: readonly string[]): Promise<boolean> {
+  const { listPagesAtRisk } = await loadPages()
   const words = await listPagesAtRisk(new Set(pages))
   if (!words.length) return true
   const answer = await askConfirmation({
@@ -50,6 +53,7 @@ async function mayClosePages(pages: readonly string[]): Promise<boolean> {
  * goes on.
  */
 export async function mayReload(): Promise<boolean> {
+  const { listPagesAtRisk } = await loadPages()
   const words = [...listWordsAtRisk(), ...(await listPagesAtRisk())]
   if (!words.length) return true
   const answer = await askConfirmation({

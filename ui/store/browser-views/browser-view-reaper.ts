@@ -1,41 +1,11 @@
 import { CAPTURE_VIEW } from '@shared/browser-views.ts'
-import { listLayoutPanes, listLeafBindings } from '@shared/workspace/layout-tree.ts'
-import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { artifactRuntimeKey, libraryArtifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { libraryArtifactRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { effectScope, watch } from 'vue'
-import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { state } from '../app/state.ts'
+import { listPanesToUndo } from '../app/undo-toasts.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { browserViewStates, disposeBrowserView, getBrowserViewApi, muteBrowserView } from './browser-views.ts'
-
-/** How long the page of a closed pane is kept, in milliseconds. If the person reopens the pane, the page is still loaded. */
-const KEPT_MS = 15_000
-
-function viewIdOf(paneId: string, binding: PaneBinding): string | null {
-  if (binding.kind === 'browser') return binding.browserId
-  if (binding.kind === 'artifact') return artifactRuntimeKey(paneId)
-  return binding.kind === 'libraryContent' && binding.selectedArtifactId
-    ? libraryArtifactRuntimeKey(paneId, binding.selectedArtifactId)
-    : null
-}
-const listPanes = () => allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
-export function collectReferencedBrowserIds(): Set<string> {
-  return new Set(
-    listPanes().flatMap(pane => listLeafBindings(pane).flatMap(binding => viewIdOf(pane.id, binding) ?? [])),
-  )
-}
-
-/**
- * Whether an artifact of an open library pane contains text by the person. If another artifact is selected there, the person may
- * still return to this one.
- */
-async function holdsWordsInLibrary(id: string): Promise<boolean> {
-  if (!listPanes().some(pane => id.startsWith(libraryArtifactRuntimeKey(pane.id, '')))) return false
-  const answer = await getBrowserViewApi()
-    ?.act(id, { type: 'holdsWords' })
-    .catch(() => null)
-  return answer?.value === true
-}
+import { browserViewStates, disposeBrowserView, muteBrowserView } from './browser-views.ts'
+import { collectReferencedBrowserIds, listPanes, listViewIds } from './referenced-views.ts'
 
 /**
  * Stores the URL of each browser pane with the pane. That also works for a tab in the background, in which an agent opens pages.
@@ -48,42 +18,44 @@ function keepPages(): void {
   }
 }
 
+/**
+ * Whether a page that no pane shows may be wanted again as it is. While a toast offers to undo the closing, that is so for each page.
+ * Later it is so only for a page in which somebody has entered something, as long as its pane can be brought back.
+ */
+function mayReturn(id: string): boolean {
+  const isOf = (paneId: string) => id.startsWith(libraryArtifactRuntimeKey(paneId, ''))
+  if (listPanesToUndo(state).some(({ key, paneId }) => key === id || key === `browser:${id}` || isOf(paneId)))
+    return true
+  if (!browserViewStates.get(id)?.written) return false
+  // Another artifact is selected in the library's pane, and the person may still return to this one.
+  return listPanes().some(pane => isOf(pane.id)) || listViewIds(useVelmora().listFormerLayouts()).has(id)
+}
+
 let isRunning = false
-/** Saves the URLs of all browser panes, and closes web pages whose pane is gone. */
+/** Saves the URLs of all browser panes, and closes web pages that nothing can show again as they are. */
 export function useBrowserViewReaper(): void {
   if (isRunning) return
   isRunning = true
-  const timers = new Map<string, ReturnType<typeof setTimeout>>()
+  const muted = new Set<string>()
   effectScope(true).run(() => {
     watch(() => [...browserViewStates.values()], keepPages, { immediate: true })
     watch(
       () => {
-        const wanted = collectReferencedBrowserIds()
+        // Without the records, it isn't known which panes there are.
+        if (!state.ready) return []
+        const shown = collectReferencedBrowserIds()
         // Pages that were opened for a screenshot never have a pane. They are closed when the screenshot is taken.
-        const isWanted = (id: string) => wanted.has(id) || id.startsWith(CAPTURE_VIEW)
-        return [...browserViewStates.keys()].map(id => `${isWanted(id) ? '+' : '-'}${id}`).join('\n')
+        const ids = [...browserViewStates.keys()].filter(id => !id.startsWith(CAPTURE_VIEW))
+        return ids.map(id => [id, shown.has(id) ? 'shown' : mayReturn(id) ? 'kept' : 'unwanted'] as const)
       },
-      marks => {
-        const unwanted = new Set(marks.split('\n').flatMap(mark => (mark[0] === '-' ? mark.slice(1) : [])))
-        for (const [id, timer] of timers) {
-          if (unwanted.has(id)) continue
-          clearTimeout(timer)
-          timers.delete(id)
-          muteBrowserView(id, false)
-        }
-        for (const id of unwanted) {
-          if (timers.has(id)) continue
-          muteBrowserView(id, true)
-          const wait = () => timers.set(id, setTimeout(end, KEPT_MS))
-          const end = async () => {
-            const isKept = await holdsWordsInLibrary(id)
-            // The timer is gone if a pane has shown the page again meanwhile.
-            if (!timers.has(id)) return
-            if (isKept) return wait()
-            timers.delete(id)
-            if (!collectReferencedBrowserIds().has(id)) disposeBrowserView(id)
+      pages => {
+        for (const [id, use] of pages) {
+          if (use === 'unwanted') disposeBrowserView(id)
+          else if (muted.has(id) !== (use === 'kept')) {
+            muteBrowserView(id, use === 'kept')
+            if (use === 'kept') muted.add(id)
+            else muted.delete(id)
           }
-          wait()
         }
       },
       { immediate: true },

@@ -92,7 +92,9 @@ function createEntry(
 ): BrowserViewHostEntry {
   // A URL that can't be opened would cause an error. Start with an empty page instead, so that the person can enter another URL.
   const first = kind === 'browser' && !isNavigableUrl(url) ? '' : url
-  const { element, ready } = api.createView(browserId, first, kind)
+  const { element, ready } = api.createView(browserId, first, kind, (address, isInFront) => {
+    void import('./open-page-tab.ts').then(({ openPageTab }) => openPageTab(api, address, isInFront))
+  })
   const wrapper = document.createElement('div')
   wrapper.dataset.browserViewSlot = browserId
   const { height, width } = defaultBrowserViewSize

@@ -5,7 +5,8 @@ import { useAiPaneRegistry } from '../ai-pane-handles.ts'
 import { takeLayoutStep } from '../layout-steps.ts'
 import { landInDialog } from '../landing.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
-import { isWorkspaceCovered } from '../shortcut-target.ts'
+import { isPageLevelTarget } from '../scope-resolution.ts'
+import { isWorkspaceCovered, type VisiblePane } from '../shortcut-target.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
@@ -13,7 +14,7 @@ function findSettingsDialog(): HTMLElement | null {
   return content?.closest<HTMLElement>('[role="dialog"]') ?? content
 }
 
-export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
+export const createGlobalShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const { state } = store
   /**
    * Closes the thread with the focus, if its pane has several. The shortcut for closing a tab then doesn't close the pane's tab.
@@ -21,6 +22,14 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const closeThreadInHand = () =>
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
+  /** Returns the active pane if it shows a web page with the focus. Web pages aren't inside of their panes in the document. */
+  function findPageInHand(): VisiblePane | null {
+    const { activeElement } = document
+    const isInPage =
+      isPageLevelTarget(activeElement) ||
+      activeElement!.closest('[data-browser-pane], [data-browser-view-slot]') !== null
+    return isInPage && target.getActiveBinding()?.kind === 'browser' ? target.getVisiblePane() : null
+  }
   const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
   return {
@@ -56,10 +65,13 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return store.newWorkspace()
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
-    // Closes what is on top: the inbox, then a pane above the workspace, then the tab.
+    // Closes what is on top: the inbox, then a pane above the workspace, then the tab. A web page closes alone, as in a browser, because
+    // the others beside it may hold forms.
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()
+      const page = findPageInHand()
+      if (page) return store.closeTabPane(page.tab.id, page.paneId)
       return closeThreadInHand() || store.closeCurrentTab()
     }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),

@@ -69,6 +69,8 @@ export interface LayoutHistory {
   canReopen: () => boolean
   /** Returns the panes that were closed last, or null if they are open again. */
   findClosed: () => ClosedPanes | null
+  /** Lists the layouts of tabs that undo, redo or reopening a tab may bring back. */
+  listFormerLayouts: () => (LayoutNode | null)[]
   /** Whether nothing was changed, undone or redone since this step. */
   isLastStep: (step: number) => boolean
   /** Time of the last step, as returned by `performance.now()`. */
@@ -259,6 +261,11 @@ export function createLayoutHistory(
       closed = panes ? { ...panes, at: Date.now() } : null
     },
     findClosed: () => (closed?.isGone() ? closed : null),
+    listFormerLayouts() {
+      const steps = [...undoStack.value, ...redoStack.value]
+      const tabs = [...steps.flatMap(step => step.tabs), ...state.recentlyClosedWorkspaces]
+      return [...new Set([...tabs, ...state.data.dashboards].map(({ root }) => root))]
+    },
     canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,

@@ -79,7 +79,7 @@ export function showUndoToastFor(
   const isBack = () => panes.every(id => findPaneNode(context.state, id))
   const others = description.length - MAX_LISTED
   const told = others > 1 ? [...description.slice(0, MAX_LISTED), `${others} others`] : description
-  const offer = { title, description: told.join(', '), finalize, undo }
+  const offer = { title, description: told.join(', '), panes: gone, finalize, undo }
   // If the pane was only emptied, it still exists. `isBack` would then be true from the start and remove the toast, so it is left
   // out.
   context.showUndoToast(isBack() ? offer : { ...offer, isBack })

@@ -20,7 +20,7 @@ export interface WorkspaceBase
     ProjectEnvs,
     ShellNames,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
-    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'lastStepAt' | 'undo' | 'redo'>,
+    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'lastStepAt' | 'listFormerLayouts' | 'undo' | 'redo'>,
     Pick<
       SpaceTabs,
       | 'activeSpace'
@@ -58,7 +58,7 @@ export function createWorkspaceBase(
   const { activeSpace, enterSpace, lastAutoSwitchFrom, listProjectsFor, pendingProject } = spaces
   const { findSpaceElsewhere, spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
-  const { canRedo, canUndo, lastStepAt, redo } = history
+  const { canRedo, canUndo, lastStepAt, listFormerLayouts, redo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -96,6 +96,7 @@ export function createWorkspaceBase(
       canRedo,
       canUndo,
       lastStepAt,
+      listFormerLayouts,
       redo,
       // A toast may have an undo of its own, which reverts more: for an archived thread, it also unarchives the thread.
       async undo() {
