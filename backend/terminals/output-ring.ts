@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
 import { overwritesLines } from '@shared/terminals/shorten-output.ts'
-import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
+import { blankOut, noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 import { PastOutput } from './past-output.ts'
 
 const LIMIT = 2 * 1024 * 1024
@@ -55,6 +55,13 @@ export class OutputRing {
     this.chunks = []
     this.past = null
   }
+  /** Takes the output back into memory, because its file is to be written anew. */
+  takeBack(): void {
+    if (!this.file) return
+    this.chunks = [...this.held]
+    this.size = this.chunks[0]!.length
+    this.file = null
+  }
   /** Offset from which on every byte is kept. */
   get start(): number {
     return this.endOffset - this.size
@@ -93,11 +100,7 @@ export class OutputRing {
   }
 
   push(bytes: Buffer): void {
-    if (this.file) {
-      this.chunks = [...this.held]
-      this.size = this.chunks[0]!.length
-      this.file = null
-    }
+    this.takeBack()
     this.chunks.push(bytes)
     this.size += bytes.length
     this.endOffset += bytes.length
@@ -137,9 +140,7 @@ export class OutputRing {
     // Begins with a complete line. The incomplete one before it is replaced by the modes that earlier output has set. The length
     // stays the same, so that offsets are valid.
     const line = Math.max(0, latest.subarray(0, 4096).indexOf(10))
-    const modes = writeModes(this.modes)
-    latest.fill(0, 0, line)
-    if (modes.length <= line) latest.write(modes, 0, 'latin1')
+    blankOut(latest, 0, line, writeModes(this.modes))
     const end = cut(latest)
     // Reading the earlier lines takes time, so it is done only for a part that contains them.
     return end === latest ? lines() : blankQuestions(end)

@@ -138,7 +138,8 @@ export class TerminalSession {
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
   private stopping = false
-  private isEndingWithApp = false
+  /** True if a command was running when Orvo began to end. */
+  isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false

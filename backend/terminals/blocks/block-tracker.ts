@@ -10,6 +10,7 @@ import {
   endsInLine,
   findCutSequence,
   findEchoed,
+  findEmptied,
   findPrintedLines,
   findPrompt,
   hasVisibleText,
@@ -79,6 +80,8 @@ export interface BlockTrackerEvents {
    * "!!", and has to be asked for it.
    */
   notRun?: () => void
+  /** Called when the terminal was cleared. `at` is the offset up to which its output is gone. */
+  cleared?: (at: number) => void
 }
 
 /** Fields of a block for output that belongs to no command. */
@@ -358,6 +361,7 @@ export class BlockTracker {
   }
   private readAtPrompt(text: string, at: number, now: number): void {
     this.noteReady()
+    this.noteCleared(text)
     const { echoed } = this
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
@@ -378,6 +382,13 @@ export class BlockTracker {
     const isMore = this.piece && printed.includes('\n')
     if (isMore || hasVisibleText(printed)) this.extendPiece(printed, at - cut.length)
     if (drawnAgain >= 0) this.noteDrawn(now)
+  }
+  /** Notes that a key has cleared the terminal. Many people have one that also erases the lines above the screen. */
+  private noteCleared(text: string): void {
+    const cleared = this.isTyped ? findEmptied(this.gap.slice(-text.length - 3)) : -1
+    if (cleared < 0) return
+    this.clear()
+    this.events.cleared?.(this.offset - Math.min(this.gap.length, text.length + 3) + cleared)
   }
   private noteDrawn(now: number): void {
     this.drawnAt = now
@@ -557,7 +568,10 @@ export class BlockTracker {
     this.list.note(block)
     const { origin } = block
     const isShort = block.outputEnd - block.outputStart < MAX_CLEARING
-    if (isShort && beginsEmptied(last)) this.list.removeUpTo(this.list.length - Number(hasVisibleText(last)))
+    if (isShort && beginsEmptied(last)) {
+      this.list.removeUpTo(this.list.length - Number(hasVisibleText(last)))
+      this.events.cleared?.(block.outputStart)
+    }
     this.enter('hooks', behind)
     this.events.ended?.(block, origin)
   }
