@@ -138,6 +138,8 @@ export class TerminalSession {
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
   private stopping = false
+  /** True if a script itself has ended, and programs that it has started take longer. */
+  private hasRest = false
   /** True if a command was running when Orvo began to end. */
   isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
@@ -178,7 +180,7 @@ export class TerminalSession {
   }
   /** Tells if the program was asked to end, but still runs. */
   private get isStopping(): boolean {
-    return this.running && this.stopping
+    return this.running && (this.stopping || this.hasRest)
   }
   private get isSignIn(): boolean {
     return this.binding.kind === 'customScript' && this.binding.purpose !== undefined
@@ -298,7 +300,7 @@ export class TerminalSession {
       if (this.kind === 'shell') this.beginAfterFormer(loss)
       else this.beginNextRun()
       this.links.forget()
-      this.stopping = this.isEndingWithApp = this.restartsWhenShown = false
+      this.stopping = this.hasRest = this.isEndingWithApp = this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
       this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
       this.integrated = this.isSilent = false
@@ -318,6 +320,10 @@ export class TerminalSession {
         ...this.size,
         isScript: this.kind !== 'shell',
         onData: bytes => this.take(bytes),
+        onRest: () => {
+          this.hasRest = true
+          this.events.changed(this)
+        },
         onExit: code => {
           this.finish(code)
           ended()
