@@ -74,7 +74,9 @@ export class OutputRing {
     const fresh = this.file ? null : this.read(Math.max(this.settled, this.start), Infinity)
     if (!fresh || !overwritesLines(fresh)) return
     this.past ??= new PastOutput()
-    this.past.push(fresh, this.terminalSize())
+    const modes = new Map(this.settled > this.start ? this.past.modes : this.modes)
+    noteModes(modes, fresh)
+    this.past.push(fresh, this.terminalSize(), modes)
     this.settled = this.endOffset
   }
   /** Resolves when the lines of the output are known. */
@@ -118,7 +120,8 @@ export class OutputRing {
     this.past.push(
       old.subarray(Math.max(0, this.settled - start)),
       this.terminalSize(),
-      Buffer.concat(this.chunks),
+      this.modes,
+      this.chunks,
     )
     this.settled = this.start
   }
@@ -145,8 +148,13 @@ export class OutputRing {
     // Reading the earlier lines takes time, so it is done only for a part that contains them.
     return end === latest ? lines() : blankQuestions(end)
   }
-  /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. */
+  /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. Don't write to the result. */
   read(offset: number, limit: number): Buffer | null {
+    const pieces = this.readPieces(offset, limit)
+    return pieces?.length === 1 ? pieces[0]! : pieces && Buffer.concat(pieces)
+  }
+  /** Like `read`, but returns the output in pieces, which saves copying it. */
+  readPieces(offset: number, limit: number): Buffer[] | null {
     if (offset < this.start) return null
     const chunks = this.held
     let index = chunks.length
@@ -154,12 +162,16 @@ export class OutputRing {
     while (start > offset && index > 0) start -= chunks[--index]!.length
     if (start > offset) return null
     const pieces: Buffer[] = []
-    let missing = limit + offset - start
-    for (; missing > 0 && index < chunks.length; index++) {
-      pieces.push(chunks[index]!)
-      missing -= chunks[index]!.length
+    for (
+      let from = offset - start, missing = limit;
+      missing > 0 && index < chunks.length;
+      index++, from = 0
+    ) {
+      const piece = chunks[index]!.subarray(from, from + missing)
+      pieces.push(piece)
+      missing -= piece.length
     }
-    return Buffer.concat(pieces).subarray(offset - start, offset - start + limit)
+    return pieces
   }
   tail(bytes: number): Buffer {
     if (this.file && !this.lastRead?.deref()) return readEnd(this.file, bytes)
