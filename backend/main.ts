@@ -55,7 +55,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     await requireTrustedFiles(cwd)
     return { ...(!isShell && (await direnvVariables(cwd))), ...(await sharedTargetIn(cwd)) }
   }
-  const commandHistory = createCommandHistoryService(backend)
+  const commandHistory = createCommandHistoryService(backend, scope => terminals.forgetCommands(scope))
   const terminals = createTerminalsService(backend, {
     started: key => ai.terminalListener.started(key),
     printed: (key, bytes) => ai.terminalListener.printed(key, bytes),

@@ -16,6 +16,14 @@ export function noteModes(modes: TerminalModes, output: Buffer): void {
 export function writeModes(modes: TerminalModes): string {
   return [...modes].map(([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`).join('')
 }
+/**
+ * Replaces a part of the output by zeros, which terminals ignore, so that the offsets of the rest stay valid. `text` is written
+ * there if it fits.
+ */
+export function blankOut(output: Buffer, from: number, to: number, text: string): void {
+  output.fill(0, from, to)
+  if (text.length <= to - from) output.write(text, from, 'latin1')
+}
 
 /** Modes that are on in every new terminal. */
 const USUAL_MODES = new Set(['7', '25'])

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
 import { overwritesLines } from '@shared/terminals/shorten-output.ts'
-import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
+import { blankOut, noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 import { PastOutput } from './past-output.ts'
 
 const LIMIT = 2 * 1024 * 1024
@@ -55,6 +55,13 @@ export class OutputRing {
     this.chunks = []
     this.past = null
   }
+  /** Takes the output back into memory, because its file is to be written anew. */
+  takeBack(): void {
+    if (!this.file) return
+    this.chunks = [...this.held]
+    this.size = this.chunks[0]!.length
+    this.file = null
+  }
   /** Offset from which on every byte is kept. */
   get start(): number {
     return this.endOffset - this.size
@@ -67,7 +74,9 @@ export class OutputRing {
     const fresh = this.file ? null : this.read(Math.max(this.settled, this.start), Infinity)
     if (!fresh || !overwritesLines(fresh)) return
     this.past ??= new PastOutput()
-    this.past.push(fresh, this.terminalSize())
+    const modes = new Map(this.settled > this.start ? this.past.modes : this.modes)
+    noteModes(modes, fresh)
+    this.past.push(fresh, this.terminalSize(), modes)
     this.settled = this.endOffset
   }
   /** Resolves when the lines of the output are known. */
@@ -93,11 +102,7 @@ export class OutputRing {
   }
 
   push(bytes: Buffer): void {
-    if (this.file) {
-      this.chunks = [...this.held]
-      this.size = this.chunks[0]!.length
-      this.file = null
-    }
+    this.takeBack()
     this.chunks.push(bytes)
     this.size += bytes.length
     this.endOffset += bytes.length
@@ -115,7 +120,8 @@ export class OutputRing {
     this.past.push(
       old.subarray(Math.max(0, this.settled - start)),
       this.terminalSize(),
-      Buffer.concat(this.chunks),
+      this.modes,
+      this.chunks,
     )
     this.settled = this.start
   }
@@ -137,15 +143,18 @@ export class OutputRing {
     // Begins with a complete line. The incomplete one before it is replaced by the modes that earlier output has set. The length
     // stays the same, so that offsets are valid.
     const line = Math.max(0, latest.subarray(0, 4096).indexOf(10))
-    const modes = writeModes(this.modes)
-    latest.fill(0, 0, line)
-    if (modes.length <= line) latest.write(modes, 0, 'latin1')
+    blankOut(latest, 0, line, writeModes(this.modes))
     const end = cut(latest)
     // Reading the earlier lines takes time, so it is done only for a part that contains them.
     return end === latest ? lines() : blankQuestions(end)
   }
-  /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. */
+  /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. Don't write to the result. */
   read(offset: number, limit: number): Buffer | null {
+    const pieces = this.readPieces(offset, limit)
+    return pieces?.length === 1 ? pieces[0]! : pieces && Buffer.concat(pieces)
+  }
+  /** Like `read`, but returns the output in pieces, which saves copying it. */
+  readPieces(offset: number, limit: number): Buffer[] | null {
     if (offset < this.start) return null
     const chunks = this.held
     let index = chunks.length
@@ -153,12 +162,16 @@ export class OutputRing {
     while (start > offset && index > 0) start -= chunks[--index]!.length
     if (start > offset) return null
     const pieces: Buffer[] = []
-    let missing = limit + offset - start
-    for (; missing > 0 && index < chunks.length; index++) {
-      pieces.push(chunks[index]!)
-      missing -= chunks[index]!.length
+    for (
+      let from = offset - start, missing = limit;
+      missing > 0 && index < chunks.length;
+      index++, from = 0
+    ) {
+      const piece = chunks[index]!.subarray(from, from + missing)
+      pieces.push(piece)
+      missing -= piece.length
     }
-    return Buffer.concat(pieces).subarray(offset - start, offset - start + limit)
+    return pieces
   }
   tail(bytes: number): Buffer {
     if (this.file && !this.lastRead?.deref()) return readEnd(this.file, bytes)

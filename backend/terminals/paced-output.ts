@@ -136,10 +136,10 @@ export class PacedOutput {
     const { nextOffset, skipped } = this
     const behind = ring.endOffset - nextOffset
     if (this.lines === null || behind < FAR_BEHIND || nextOffset < this.lookFrom) return
-    const bytes = this.screen.scrollsThrough ? ring.read(nextOffset, behind) : null
-    if (!bytes) return
+    const pieces = this.screen.scrollsThrough ? ring.readPieces(nextOffset, behind) : null
+    if (!pieces) return
     const before = skipped?.standIn ?? Buffer.alloc(0)
-    const { blockedAt, cut, standIn } = shortenOutput(Buffer.concat([before, bytes]), this.lines)
+    const { blockedAt, cut, standIn } = shortenOutput(Buffer.concat([before, ...pieces]), this.lines)
     // Waits for more output before it examines the rest again, because that takes time, too.
     this.lookFrom = nextOffset + Math.max((blockedAt ?? 0) - before.length, MAX_CHUNK)
     if (cut)

@@ -1,18 +1,19 @@
 import { createRequire } from 'node:module'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
 import type { IMarker } from '@xterm/headless'
-import { movesUp, shortenOutput } from '@shared/terminals/shorten-output.ts'
-import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
+import { movesUp, readLastColors, shortenOutput } from '@shared/terminals/shorten-output.ts'
+import { type TerminalModes, writeModes } from './kept-modes.ts'
 import { NEXT_RUN } from './script-runs.ts'
 
 const LINES = 5000
 /** Size of the pieces in which the hidden terminal reads output. The backend answers other requests in between. */
 const PIECE = 64 * 1024
 const LINE_FEED = 10
-const NOTHING = Buffer.alloc(0)
 /** Mark with which the output of a shell's next command begins. */
 const NEXT_COMMAND = '\x1b]633;C'
 const CLEAR = '\x1b[2J\x1b[3J\x1b[H'
+/** No margins, the usual characters, and no inserting. */
+const USUAL = '\x1b[r\x1b(B\x0f\x1b[4l'
 /** Modes that the serializer leaves out: a hidden cursor, and the form of reports about the mouse. */
 const OTHER_MODES = ['25', '1006']
 
@@ -30,11 +31,15 @@ function openTerminal() {
 }
 
 /** Counts the lines that an output scrolls through a terminal, up to `LINES`. */
-function countLines(output: Buffer): number {
+function countLines(output: readonly Buffer[]): number {
   let count = 0
-  let from = output.length
-  for (; count < LINES && from > 0; count++) if ((from = output.lastIndexOf(LINE_FEED, from - 1)) < 0) break
-  return movesUp(output.subarray(Math.max(0, from))) ? 0 : count
+  for (const chunk of output.toReversed()) {
+    let from = chunk.length
+    while (count < LINES && from > 0 && (from = chunk.lastIndexOf(LINE_FEED, from - 1)) >= 0) count++
+    if (movesUp(chunk.subarray(Math.max(0, from)))) return 0
+    if (count === LINES) break
+  }
+  return count
 }
 
 /**
@@ -44,7 +49,8 @@ function countLines(output: Buffer): number {
 export class PastOutput {
   private readonly terminal
   private readonly serializer
-  private readonly modes: TerminalModes = new Map()
+  /** Modes that are set at the end of the output. */
+  modes: TerminalModes = new Map()
   private beginning = ''
   /** Output that the terminal hasn't read yet. It is about to read the first piece. */
   private waiting: { bytes: Buffer; size: TerminalSize }[] = []
@@ -67,23 +73,32 @@ export class PastOutput {
     return this.waiting.length > 0
   }
 
-  /** Adds output that was printed in a terminal of a certain size. `next` is output that follows it. */
-  push(output: Buffer, size: TerminalSize, next = NOTHING): void {
+  /**
+   * Adds output that was printed in a terminal of a certain size. `modes` are set at its end, and `next` is output that follows it.
+   */
+  push(output: Buffer, size: TerminalSize, modes: TerminalModes, next: readonly Buffer[] = []): void {
     let added = output
     const at = output.lastIndexOf(NEXT_COMMAND)
     if (at >= 0) {
       const end = output.indexOf(7, at) + 1 || output.length
       this.beginning = output.toString('latin1', at, end)
-      added = Buffer.concat([Buffer.from(`\x1bc`), output.subarray(end)])
+      added = Buffer.concat([Buffer.from('\x1bc'), output.subarray(end)])
     }
-    noteModes(this.modes, added)
-    // Lines that `next` scrolls out of the terminal needn't be read. There are many if a program prints without end.
-    const { cut, standIn } = shortenOutput(added, LINES - countLines(next))
-    const rest = cut ? Buffer.concat([Buffer.from(CLEAR), standIn, added.subarray(cut)]) : added
+    const rest = this.leaveOut(added, modes, countLines(next))
+    this.modes = new Map(modes)
     const isIdle = !this.waiting.length
     for (let from = 0; from < rest.length; from += PIECE)
       this.waiting.push({ bytes: rest.subarray(from, from + PIECE), size })
     if (isIdle) this.readNext()
+  }
+  /** Leaves out lines that later output scrolls out of the terminal. There are many if a program prints without end. */
+  private leaveOut(added: Buffer, modes: TerminalModes, later: number): Buffer {
+    if (later === LINES) {
+      const changed = [...modes].filter(([mode, on]) => this.modes.get(mode) !== on)
+      return Buffer.from(writeModes(new Map(changed)) + USUAL + CLEAR + readLastColors(added))
+    }
+    const { cut, standIn } = shortenOutput(added, LINES - later)
+    return cut ? Buffer.concat([Buffer.from(CLEAR), standIn, added.subarray(cut)]) : added
   }
   private readNext(): void {
     const [piece] = this.waiting

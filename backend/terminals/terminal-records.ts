@@ -4,6 +4,7 @@ import { appendFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Backend } from '../service.ts'
 import { OutputRing } from './output-ring.ts'
+import { outputToStore } from './output-to-store.ts'
 import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
@@ -172,7 +173,7 @@ export class TerminalRecords {
   private async writeOutput(session: TerminalSession, file: string): Promise<number> {
     const { ring, running } = session
     const { endOffset } = ring
-    const output = ring.seed()
+    const output = outputToStore(session)
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     // Writes to a temporary file first, so that the previous output is still intact if the backend is killed meanwhile.
     await writeFile(`${file}.part`, output, { mode: 0o600 })

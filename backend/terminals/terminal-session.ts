@@ -6,6 +6,7 @@ import type {
   TerminalHealthState,
   TerminalLink,
   TerminalPaneState,
+  TerminalSize,
   TerminalsEvents,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
@@ -22,33 +23,25 @@ import { endLeftOvers } from '@system/runs.ts'
 import { toRealPath } from '@system/places.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
-import { hasOpenLine } from './blocks/printed-text.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { ShellBlocks } from './blocks/shell-blocks.ts'
 import type { CommandOrigin, ShellCommandRun } from './blocks/shell-command-run.ts'
-import { leaveModes } from './kept-modes.ts'
-import { OutputFrames } from './output-frames.ts'
-import { OutputLinks } from './output-links.ts'
-import { OutputRing } from './output-ring.ts'
+import type { OutputRing } from './output-ring.ts'
 import { plainOutput } from './plain-output.ts'
 import { canTellFront, findShellFolder, hasStartedAnything, isInFront, listJobs } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { ReadBudget } from './read-budget.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { KEYS_BEFORE_EMPTYING, type PrepareSuccessor } from './shell-integration.ts'
-import { printNextRun } from './script-runs.ts'
 import { type ShellMark, ShellMarkReader } from './shell-marks.ts'
+import { TerminalStream } from './terminal-stream.ts'
 
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
 const MAX_COMMANDS = 500
 /** Length of the output in which a prompt is looked for, in bytes. */
 const MAX_PROMPT = 1000
-const PROMPT_MARK = '\x1b]633;P;'
-/** Mark within the text of the prompt. The shell prints it again whenever it draws its prompt anew. */
-const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const INPUT_MARK = '\x1b]633;B'
-const RUN_MARK = '\x1b]633;C'
 
 /** Data to restore a terminal after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
@@ -105,7 +98,8 @@ export class TerminalSession {
   shownSince: string | undefined
   health: TerminalHealthState = 'notStarted'
   lastError: string | null = null
-  epoch = 1
+  /** True if a command was running when Orvo began to end. */
+  isEndingWithApp = false
   cwd: string
   liveCwd: string
   /**
@@ -114,14 +108,9 @@ export class TerminalSession {
    */
   private told = { folder: '', real: '' }
   integrated = false
-  ring = this.fitted(new OutputRing())
-  size = { cols: 80, rows: 24 }
-  /** The shell's output, divided into blocks by command. Null for scripts. */
-  readonly blocks: ShellBlocks | null = null
+  private readonly stream: TerminalStream
 
   private pty: PseudoTerminal | null = null
-  private frames: OutputFrames
-  private readonly links = new OutputLinks()
   private marks: ShellMarkReader | null = null
   private prepareSuccessor: PrepareSuccessor | undefined
   private foundMarks: ShellMark[] = []
@@ -138,7 +127,8 @@ export class TerminalSession {
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
   private stopping = false
-  private isEndingWithApp = false
+  /** True if a script itself has ended, and programs that it has started take longer. */
+  private hasRest = false
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
@@ -154,19 +144,33 @@ export class TerminalSession {
     this.kind = binding.kind === 'shell' ? 'shell' : 'command'
     this.cwd = cwd
     this.liveCwd = cwd
-    this.frames = this.newFrames()
-    if (this.kind === 'shell') {
-      const tell = (block: TerminalBlock, origin: CommandOrigin) =>
-        this.pendingEvents.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin }))
-      this.blocks = new ShellBlocks({
-        changed: () => this.events.blocksChanged(this),
-        silent: () => this.noteSilence(),
-        begun: tell,
-        ended: tell,
-      })
-    }
+    const tell = (block: TerminalBlock, origin: CommandOrigin) =>
+      this.pendingEvents.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin }))
+    const blocks =
+      this.kind === 'command'
+        ? null
+        : new ShellBlocks({
+            changed: () => this.events.blocksChanged(this),
+            silent: () => this.noteSilence(),
+            begun: tell,
+            ended: tell,
+          })
+    this.stream = new TerminalStream(blocks, (offset, bytes) => this.events.output(this, offset, bytes))
   }
 
+  get epoch(): number {
+    return this.stream.epoch
+  }
+  get ring(): OutputRing {
+    return this.stream.ring
+  }
+  /** The shell's output, divided into blocks by command. Null for scripts. */
+  get blocks(): ShellBlocks | null {
+    return this.stream.blocks
+  }
+  get size(): TerminalSize {
+    return this.stream.size
+  }
   /** Tells if commands were run in this shell. After a restart of the backend, that is known before the new shell has started. */
   get wasUsed(): boolean {
     const hasRun = this.commands.size > 0 || this.blocks?.hasRunCommands === true
@@ -177,7 +181,7 @@ export class TerminalSession {
   }
   /** Tells if the program was asked to end, but still runs. */
   private get isStopping(): boolean {
-    return this.running && this.stopping
+    return this.running && (this.stopping || this.hasRest)
   }
   private get isSignIn(): boolean {
     return this.binding.kind === 'customScript' && this.binding.purpose !== undefined
@@ -202,80 +206,14 @@ export class TerminalSession {
     return this.pty?.pid
   }
 
-  private fitted(ring: OutputRing): OutputRing {
-    ring.terminalSize = () => this.size
-    return ring
-  }
-  private newFrames(): OutputFrames {
-    let offset = this.ring.endOffset
-    return new OutputFrames(bytes => {
-      this.events.output(this, offset, bytes)
-      offset += bytes.length
-    })
-  }
-  /**
-   * Begins a new stream of output. Its epoch is new, too, by which the views notice that they have to load their content again.
-   */
-  private beginStream(
-    seed: Buffer = Buffer.alloc(0),
-    from = this.ring.endOffset - seed.length,
-    keepsBlocks = false,
-  ): void {
-    this.frames.flush()
-    this.epoch++
-    this.ring = this.fitted(new OutputRing(seed))
-    this.blocks?.move(from, seed, keepsBlocks)
-    this.frames = this.newFrames()
-  }
-  /** Reads a script's output for its lines. That of a shell is kept byte by byte, because it is divided into commands. */
   settle(): Promise<void> {
-    if (!this.blocks) this.ring.settle()
-    return this.ring.whenSettled()
+    return this.stream.settle()
   }
-  /**
-   * Brings back the beginning of a command's long output for a new view. Only its lines are kept, which are shorter than what the
-   * command has printed, so they begin a new stream.
-   */
   bringBackLines(): void {
-    if (!this.blocks?.hasLostStart(this.ring)) return
-    const seed = this.ring.seed()
-    this.beginStream(seed, this.ring.endOffset - seed.length, true)
+    this.stream.bringBackLines()
   }
-  /** Adds text at the beginning of a new stream, before any output is sent to views. */
-  private printFirst(text: string): void {
-    const bytes = Buffer.from(text)
-    if (!bytes.length) return
-    this.ring.push(bytes)
-    this.blocks?.take(bytes, [])
-    this.frames = this.newFrames()
-  }
-
-  /** Keeps the output of the previous shell above the first prompt of the new one. */
-  private beginAfterFormer(loss: string | null): void {
-    const seed = this.ring.seed()
-    // Drops the last prompt if no command was entered at it. It tells nothing, and was drawn for the former width of the
-    // terminal.
-    const prompt = seed.lastIndexOf(PROMPT_MARK)
-    const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
-    // Without a command, the shell has lost no work, so there is no notice about that.
-    const notice = loss && seed.length && !isIdle ? `\x1b[2m${loss}\x1b[0m\r\n` : ''
-    const start = this.ring.endOffset - seed.length
-    // Output that was printed after that prompt, for example by a background job, is kept.
-    const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
-    this.beginStream(kept, start)
-    // Adds the mark for a command's end, because the last command ended with its shell and its block is still open.
-    const ended = isIdle ? '' : `\x1b]633;D\x07${hasOpenLine(kept) ? '\r\n' : ''}`
-    const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
-    this.printFirst(`${modes}${notice}`)
-  }
-  /**
-   * Clears the screen for the next run of a script. The output of earlier runs can still be scrolled to, except for that of a
-   * sign-in, which is dropped.
-   */
-  private beginNextRun(): void {
-    const former = this.isSignIn ? Buffer.alloc(0) : this.ring.seed()
-    this.beginStream(former)
-    if (former.length) this.printFirst(printNextRun(former))
+  flush(): void {
+    this.stream.flush()
   }
 
   /** Starts the program if it doesn't run. Calls at the same time start it only once. */
@@ -294,10 +232,10 @@ export class TerminalSession {
       })
       const resolved = Promise.race([ownTurn().then(resolve), cancelled])
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
-      if (this.kind === 'shell') this.beginAfterFormer(loss)
-      else this.beginNextRun()
-      this.links.forget()
-      this.stopping = this.isEndingWithApp = this.restartsWhenShown = false
+      if (this.kind === 'shell') this.stream.beginAfterFormer(loss)
+      // The output of a sign-in is dropped.
+      else this.stream.beginNextRun(!this.isSignIn)
+      this.stopping = this.hasRest = this.isEndingWithApp = this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
       this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
       this.integrated = this.isSilent = false
@@ -317,6 +255,10 @@ export class TerminalSession {
         ...this.size,
         isScript: this.kind !== 'shell',
         onData: bytes => this.take(bytes),
+        onRest: () => {
+          this.hasRest = true
+          this.events.changed(this)
+        },
         onExit: code => {
           this.finish(code)
           ended()
@@ -350,14 +292,9 @@ export class TerminalSession {
     if (!bytes.length) return
     this.lookForCommand()
     const marks = this.foundMarks
-    this.blocks?.take(bytes, marks)
     this.foundMarks = []
+    this.stream.take(bytes, marks)
     if (this.promptOutput !== null) this.awaitInput(bytes)
-    this.ring.push(bytes)
-    this.frames.push(bytes)
-    // Sends the output without delay if it contains a mark, because the page shows the beginning or end of a command only when
-    // the mark arrives.
-    if (marks.length) this.frames.flush()
     this.emitPendingEvents()
     this.events.changed(this, marks.length ? undefined : 'output')
     if (this.pty) this.budget.spend(this.pty, bytes.length)
@@ -452,7 +389,7 @@ export class TerminalSession {
   }
 
   private finish(code: number | null): void {
-    this.frames.flush()
+    this.flush()
     // A command that ends because its terminal is closed hasn't failed.
     this.blocks?.end(this.stopping ? null : code)
     this.emitPendingEvents()
@@ -522,9 +459,7 @@ export class TerminalSession {
   /** Changes the terminal's size. Returns false if it has that size already. */
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
-    if (this.size.cols !== cols) void this.settle()
-    this.size = { cols, rows }
-    this.blocks?.noteResize(this.size)
+    this.stream.resize({ cols, rows })
     this.pty?.resize(cols, rows)
     return true
   }
@@ -545,20 +480,15 @@ export class TerminalSession {
   }
   /** Clears the output. The current line stays, or the whole prompt if that has several lines. */
   clear(): void {
-    if (this.pty && this.display === 'running') this.links.keep(this.ring)
-    else this.links.forget()
-    const tail = this.ring.tail(16 * 1024)
-    const prompt = this.isAtPrompt ? tail.lastIndexOf(DRAWN_PROMPT_MARK) : -1
-    const line = prompt < 0 ? tail.lastIndexOf(10) + 1 : prompt
-    this.blocks?.clear()
-    this.beginStream(this.pty ? Buffer.from(tail.subarray(line)) : undefined)
+    this.stream.clear({
+      isRunning: this.running,
+      isAtWork: this.display === 'running',
+      isAtPrompt: this.isAtPrompt,
+    })
     if (this.pty || this.kind === 'shell') return this.events.changed(this)
     // The result of a script is cleared, too, because it means nothing without the output.
     this.exitCode = this.lastExitSuccess = this.lastError = null
     this.setStatus('idle', 'notStarted')
-  }
-  flush(): void {
-    this.frames.flush()
   }
 
   /**
@@ -569,15 +499,11 @@ export class TerminalSession {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
     if (lost) void endLeftOvers()
-    this.epoch = stored.epoch
     this.restartsWhenShown = stored.status !== 'exited'
     this.exitCode = stored.exitCode
     this.branch = stored.branch
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
-    if (output) this.ring = this.fitted(output)
-    this.blocks?.restore(stored.blocks, this.ring, printedSince)
-    this.links.restore(this.ring, printedSince ? undefined : stored.links)
-    this.frames = this.newFrames()
+    this.stream.restore(stored, output, printedSince)
     this.status = lost ? 'error' : wasRunning ? 'idle' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
     this.lastError = lost ? LOST_WORK : stored.endedWithApp ? ENDED_WITH_APP : null
@@ -603,7 +529,7 @@ export class TerminalSession {
       ...(this.reportsCommands && this.display !== 'running' && { isWaiting: true }),
       ...((this.isEndingWithApp || this.lastError === ENDED_WITH_APP) && { endedWithApp: true }),
       ...(this.blocks && { blocks: this.blocks.store() }),
-      links: this.links.of(this.ring),
+      links: this.stream.links,
     }
   }
 
@@ -624,7 +550,7 @@ export class TerminalSession {
       stateSeq: ++stateSeq,
       cwd: this.cwd,
       liveCwd: this.liveCwd,
-      detectedLinks: this.links.of(this.ring),
+      detectedLinks: this.stream.links,
       endOffset: this.ring.endOffset,
       // A shell that has just started hasn't printed its first prompt yet, but is expected to make marks.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),

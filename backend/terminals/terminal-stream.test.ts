@@ -121,6 +121,22 @@ test('lines that were overwritten stay single lines in a narrower terminal, also
   expect(lines(ring.seed(takeLastRun))).toEqual(all[1])
 })
 
+test('a colour and modes that a program has set apply to all of its endless lines', async () => {
+  const ring = new OutputRing()
+  ring.terminalSize = () => SIZE
+  ring.push(Buffer.from('\x1b[33m\x1b[?25l\x1b[?2004h'))
+  const lines = Buffer.from(Array.from({ length: 1000 }, (_, n) => `line ${n}\r\n`).join(''))
+  for (let n = 0; n < 1000; n++) ring.push(lines)
+  await ring.whenSettled()
+  const terminal = new xterm.Terminal({ ...SIZE, scrollback: 5000, allowProposedApi: true })
+  await new Promise<void>(done => terminal.write(ring.seed(), done))
+  const { active } = terminal.buffer
+  const colors = [0, active.length - 2].map(row => active.getLine(row)!.getCell(0)!.getFgColor())
+  expect([active.length, ...colors]).toEqual([5000 + SIZE.rows, 3, 3])
+  expect(terminal.modes.bracketedPasteMode).toBe(true)
+  expect(ring.seed().includes('\x1b[?25l')).toBe(true)
+})
+
 test('a hidden cursor stays hidden when the output that hid it is dropped', async () => {
   const ring = new OutputRing()
   ring.push(Buffer.from('\x1b[?25l'))

@@ -735,3 +735,109 @@ test('a paired device does not resize a terminal that the desktop window shows',
   await expect.poll(size).toBe('80')
   expect(told.length).toBe(before)
 })
+
+/** Returns all that is stored about terminals, in the database and in files. */
+function readStored(): string {
+  const files = join(folder, 'terminals')
+  const outputs = existsSync(files)
+    ? readdirSync(files).map(name => readFileSync(join(files, name), 'utf8'))
+    : []
+  return [...outputs, JSON.stringify(backend.database.documents.list('terminal'))].join('\n')
+}
+async function restart(): Promise<void> {
+  await service.close!()
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+}
+
+test.each([
+  ...['bash', 'zsh', 'fish'].filter(findProgram).map(name => [name, 'clear\r']),
+  ['bash', 'reset\r'],
+  // Ctrl+Alt+L, which clears the lines above the screen as well.
+  ['bash', '\x1b\x0c'],
+])('in %s, what %j clears from the screen is not stored either', async (name, keys) => {
+  const { isReady, last, read, submit, type } = await openShell(name!, '')
+  await submit('echo horse')
+  await expect.poll(last).toMatchObject({ command: 'echo horse', status: 'done' })
+  await expect.poll(isReady).toBe(true)
+  await type(keys!)
+  await expect
+    .poll(async () => (await read()).blocks.some(({ command }) => command === 'echo horse'))
+    .toBe(false)
+  await submit('echo after')
+  await expect.poll(last).toMatchObject({ command: 'echo after', status: 'done' })
+  await restart()
+  expect(readStored()).toContain('after')
+  expect(readStored()).not.toContain('horse')
+})
+test('what is cleared in a shell within the shell is not stored, but earlier commands are', async () => {
+  const { last, submit, type } = await openShell('bash', '')
+  await submit('echo before')
+  await submit(`PS1='inner> ' sh`)
+  const log = async () => {
+    const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
+    return Buffer.from(seedBase64, 'base64').toString()
+  }
+  await expect.poll(log).toContain('inner> ')
+  await type('echo horse\r')
+  await type('clear; echo after\r')
+  await expect.poll(log).toMatch(/after\s+inner> $/)
+  await type('exit\r')
+  await expect.poll(last).toMatchObject({ status: 'done' })
+  await restart()
+  expect(readStored()).not.toContain('horse')
+  for (const word of ['before', 'after']) expect(readStored()).toContain(word)
+})
+
+test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
+  'a command of %s that begins with a blank is not stored, but its output is',
+  async name => {
+    const startFile = 'HISTCONTROL=ignorespace\n'
+    const { last, submit, type, isReady } = await openShell(name, startFile)
+    await submit('echo before')
+    await expect.poll(last).toMatchObject({ command: 'echo before', status: 'done' })
+    await submit(' echo horse | tr hors mous')
+    await expect.poll(last).toMatchObject({ command: expect.stringContaining('horse'), status: 'done' })
+    await expect.poll(isReady).toBe(true)
+    await type(' echo horse | tr hors MOUS\r')
+    await expect.poll(last).toMatchObject({ command: expect.stringContaining('MOUS'), status: 'done' })
+    await restart()
+    expect(readStored()).not.toContain('horse')
+    for (const word of ['before', 'mouse', 'MOUSe']) expect(readStored()).toContain(word)
+  },
+)
+
+test('clearing the command history also removes commands from stored terminals, but not their output', async () => {
+  const { last, submit } = await openShell('bash', '')
+  await submit('echo horse | tr hors mous')
+  await expect.poll(last).toMatchObject({ status: 'done' })
+  await restart()
+  expect(readStored()).toContain('horse')
+  await service.forgetCommands({ kind: 'all' })
+  expect(readStored()).not.toContain('horse')
+  expect(readStored()).toContain('mouse')
+})
+
+test('only those terminals stay stored that can be shown again after a restart', async () => {
+  const { documents } = backend.database
+  putProject(documents, { id: 'p', name: 'p', path: folder, scriptGroups: [] })
+  const names = ['open', 'tab', 'closed', 'undoable']
+  for (const name of names) {
+    await attach(name, { ...shell(), instanceId: name })
+    await handlers.write_terminal_input({ paneId: name, viewId: name, data: `echo in-${name}\r` })
+  }
+  const [tabs, recentlyClosedWorkspaces] = ['open', 'tab'].map(name => [
+    { root: { binding: { ...shell(), instanceId: name } } },
+  ])
+  documents.put('ui', 'workspace', { tabs, recentlyClosedWorkspaces })
+  // The last one was closed so recently that the page still offered "Undo".
+  for (const paneId of ['tab', 'closed']) await handlers.drop_terminal_pane({ paneId })
+  const stored = () => names.filter(name => readStored().includes(`in-${name}`))
+  await service.close!()
+  expect(stored()).toEqual(['open', 'tab'])
+  documents.delete('project', 'p')
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  await handlers.list_pane_statuses(null)
+  await expect.poll(stored).toEqual([])
+})

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
 import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { reasonOf } from '@shared/errors.ts'
 import { type FolderMoves, moveRecords } from '@shared/moved-folders.ts'
@@ -37,8 +38,8 @@ const STATE_MS = 150
 const DEVICE_REPLY =
   /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
 const IDLE_SHELL_MS = 60_000
-/** How many ended terminals are kept that no layout contains any more. The person may bring them back with "Undo". */
-const MAX_UNNAMED = 50
+/** How many closed terminals are kept while Orvo is open, because the person may bring them back with "Undo". */
+const MAX_CLOSED = 50
 const TIDY_MS = 10_000
 
 /** Returns the agent for which the person signs in at this terminal. Null for every other terminal. */
@@ -73,6 +74,8 @@ export function createTerminalsService(
   isUsedIn: (folder: string) => boolean
   /** Tells if a command runs in a folder. */
   isAtWorkIn: (folder: string) => boolean
+  /** Forgets the commands that were run in terminals, as in the command history. They stay on the screen. */
+  forgetCommands: (scope: TerminalCommandHistoryScope) => Promise<void>
   /** Replaces the paths of moved folders. Running programs continue, and use the new folder when they are started again. */
   followMoves: (moves: FolderMoves) => void
 } {
@@ -236,11 +239,11 @@ export function createTerminalsService(
       session.restore(stored, output, printedSince)
       lastShown.set(session, whatShows(session))
     }
-    for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(
-      'terminal-pane',
-    ))
+    forgetUnreachable(({ lastError }) => lastError !== null)
+    const { documents } = backend.database
+    for (const { paneId, key } of documents.list<{ paneId: string; key: string }>('terminal-pane'))
       if (sessions.has(key)) panes.set(paneId, key)
-    tidySoon()
+      else documents.delete('terminal-pane', paneId)
   }
 
   const isShown = ({ key }: TerminalSession) =>
@@ -249,23 +252,46 @@ export function createTerminalsService(
     const folder = worktreePathOfEnvId(binding.envId)
     return folder !== null && !existsSync(folder)
   }
-  /** Tells if the terminal was only opened for a pane. Scripts and the first shell of a folder are always kept. */
-  const isPassing = (session: TerminalSession) =>
-    session.binding.kind === 'customScript' ||
-    (session.binding.kind === 'shell' && !!session.binding.instanceId) ||
-    isWorktreeGone(session)
-  function tidy(): void {
-    const left = [...sessions.values()].filter(one => !one.running && isPassing(one) && !isShown(one))
-    if (left.length <= MAX_UNNAMED) return
+  function isProjectGone({ binding }: TerminalSession): boolean {
+    if (binding.kind === 'customScript') return false
+    const isOf = ({ id, scriptGroups }: Project) =>
+      binding.kind === 'shell'
+        ? binding.projectId === id
+        : // A script may be missing only for now, because another branch is checked out.
+          binding.scriptId.startsWith(`${id}:`) ||
+          scriptGroups.some(({ scripts }) => scripts.some(script => script.id === binding.scriptId))
+    return !projects().some(isOf)
+  }
+  /**
+   * Forgets terminals that have ended, with their output, except for the latest `kept` ones and those for which `isNeeded` is true.
+   * Those stay that a closed tab or a dashboard would show again, and scripts: the person finds the output of the last run at the
+   * script. Of a removed project, none stays.
+   */
+  function forgetClosed(kept: number, isNeeded: (session: TerminalSession) => boolean): void {
+    const closed = [...sessions.values()].filter(one => !one.running && !isNeeded(one))
+    const ofNoProject = closed.filter(isProjectGone)
+    ofNoProject.forEach(forget)
+    const passing = closed.filter(
+      one => !ofNoProject.includes(one) && (one.binding.kind !== 'script' || isWorktreeGone(one)),
+    )
+    if (passing.length <= kept) return
     const named = listNamedTerminals(backend.database.documents)
-    const unnamed = left.filter(({ key }) => !named.has(key))
-    unnamed.slice(0, -MAX_UNNAMED).forEach(forget)
+    const unnamed = passing.filter(({ key }) => !named.has(key))
+    unnamed.slice(0, Math.max(0, unnamed.length - kept)).forEach(forget)
+  }
+  /**
+   * Forgets all terminals that can't be shown again. Called while no page is open, because "Undo" brings back closed panes until
+   * then. `isNews` tells if the person has yet to hear how a terminal has ended.
+   */
+  function forgetUnreachable(isNews: (session: TerminalSession) => boolean): void {
+    // Without a stored layout, it isn't known what the page will show.
+    if (backend.database.documents.get('ui', 'workspace')) forgetClosed(0, isNews)
   }
   let tidying: NodeJS.Timeout | undefined
   function tidySoon(): void {
     tidying ??= setTimeout(() => {
       tidying = undefined
-      if (!isClosing) tidy()
+      if (!isClosing) forgetClosed(MAX_CLOSED, isShown)
     }, TIDY_MS).unref()
   }
 
@@ -388,6 +414,7 @@ export function createTerminalsService(
         const keys = new Set([panes.get(paneId) ?? '', ...(parked.get(paneId) ?? [])])
         parked.delete(paneId)
         unmap(paneId)
+        tidySoon()
         // A shell in which no command runs is of no use once its pane is closed for good, so it is ended after a while.
         for (const key of keys) {
           const session = sessions.get(key)
@@ -567,6 +594,22 @@ export function createTerminalsService(
         session => session.wasUsed && isPathInside(session.liveCwd, folder) && isOpen(session),
       )
     },
+    async forgetCommands(scope) {
+      load()
+      for (const session of sessions.values()) {
+        const { binding, blocks, key, ring } = session
+        const isMeant =
+          scope.kind === 'all' ||
+          (scope.kind === 'runtime'
+            ? key === scope.runtimeKey
+            : 'projectId' in binding && binding.projectId === scope.projectId)
+        if (!blocks || !isMeant) continue
+        blocks.forgetCommands()
+        ring.takeBack()
+        // One after the other, because the output of all terminals may not fit into memory.
+        await records.save(session)
+      }
+    },
     followMoves(moves) {
       const move = moveRecords(moves)
       for (const session of sessions.values()) session.followMoves(move)
@@ -586,6 +629,7 @@ export function createTerminalsService(
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)
+      forgetUnreachable(({ isEndingWithApp }) => isEndingWithApp)
       await records.saveAll()
     },
   }

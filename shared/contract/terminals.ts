@@ -60,6 +60,8 @@ export interface TerminalBlock {
   status: 'running' | 'done' | 'failed' | 'interrupted'
   /** Empty for output without a command, such as that of a background job. */
   command: string
+  /** Whether the person has cleared the command history since. The command is still shown, but neither recalled nor stored. */
+  isForgotten?: true
   cwd: string
   outputStart: number
   outputEnd: number | null

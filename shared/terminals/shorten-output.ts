@@ -1,5 +1,6 @@
 const [LF, CR, ESCAPE] = [10, 13, 27]
 const MAX_COLORS = 1000
+const encoder = new TextEncoder()
 
 /** Kinds of bytes. 0: text, or a movement within the line. 1: first byte of U+0080 to U+00BF. 2: escape. 3: anything else. */
 const KINDS = new Uint8Array(256)
@@ -16,14 +17,12 @@ function isReset(bytes: Uint8Array, from: number, end: number): boolean {
   return at === end || bytes[at] === 59
 }
 
-/**
- * The colours in effect at `end`. If something before it does more than print, colour and erase lines, the position of that is
- * returned instead.
- */
-function readColors(bytes: Uint8Array, end: number): string | number {
-  let resetAt = 0
+/** Position of something that does more than print, colour and erase lines; null if there is nothing like that before `end`. */
+function findOther(bytes: Uint8Array, end: number): number | null {
   for (let at = 0; at < end; at++) {
-    const kind = KINDS[bytes[at]!]
+    const byte = bytes[at]!
+    if (byte >= 32 && byte < 127) continue
+    const kind = KINDS[byte]
     if (kind === 0) continue
     if (kind === 1 && bytes[at + 1]! >= 0xa0) continue
     if (kind !== 2 || bytes[at + 1] !== 91) return at
@@ -31,34 +30,31 @@ function readColors(bytes: Uint8Array, end: number): string | number {
     at += 2
     while (at < end && bytes[at]! >= 48 && bytes[at]! <= 59) at++
     const final = bytes[at]
-    if (final === 109) {
-      if (isReset(bytes, from + 2, at)) resetAt = from
-    } else if (final === ESCAPE) {
-      // The sequence was interrupted by the next one, whose first byte is read again.
-      at--
-    } else if (at >= end || final !== 75) return from
+    // A sequence may be interrupted by the next one, whose first byte is read again.
+    if (final === ESCAPE) at--
+    else if (at >= end || (final !== 109 && final !== 75)) return from
   }
-  return joinColors(bytes, resetAt, end) ?? end
+  return null
 }
-/** Joins the colour sequences, each only at its last occurrence. Null if there are too many. */
-function joinColors(bytes: Uint8Array, start: number, end: number): string | null {
+/** The colours in effect at the end: the sequences since the last reset, each only once. Null if there are too many. */
+function joinColors(bytes: Uint8Array): string | null {
   /** The parameters of each sequence as a number, which avoids creating strings. */
   const seen = new Set<number>()
   let colors = ''
-  for (let at = end; at > start;) {
-    at = bytes.lastIndexOf(ESCAPE, at - 1)
-    if (at < start) break
+  for (let at = bytes.lastIndexOf(ESCAPE); at >= 0; at = at ? bytes.lastIndexOf(ESCAPE, at - 1) : -1) {
     let last = at + 2
     let name = 0
     for (; bytes[last]! >= 48 && bytes[last]! <= 59; last++) name = name * 13 + bytes[last]! - 47
     // With more characters the number would no longer be exact.
-    if (bytes[last] !== 109 || (last - at < 15 && seen.has(name))) continue
+    if (bytes[last] !== 109 || bytes[at + 1] !== 91 || (last - at < 15 && seen.has(name))) continue
     seen.add(name)
     colors = String.fromCharCode(...bytes.subarray(at, last + 1)) + colors
     if (colors.length > MAX_COLORS) return null
+    if (isReset(bytes, at + 2, last)) break
   }
   return colors
 }
+export const readLastColors = (bytes: Uint8Array): string => joinColors(bytes) ?? ''
 
 export interface ShortenedOutput {
   cut: number
@@ -99,10 +95,12 @@ export function shortenOutput(bytes: Uint8Array, lines: number): ShortenedOutput
   for (let n = 0; n <= lines; n++) if (cut <= 0 || (cut = bytes.lastIndexOf(LF, cut - 1)) <= 0) return NOTHING
   while (cut > 0 && bytes[cut - 1] !== CR) cut = bytes.lastIndexOf(LF, cut - 1)
   if (cut <= 0) return NOTHING
-  const colors = readColors(bytes, cut + 1)
-  if (typeof colors === 'number') return { ...NOTHING, blockedAt: colors }
+  const blockedAt = findOther(bytes, cut + 1)
+  if (blockedAt !== null) return { ...NOTHING, blockedAt }
+  const colors = joinColors(bytes.subarray(0, cut + 1))
+  if (colors === null) return { ...NOTHING, blockedAt: cut + 1 }
   if (movesUp(bytes.subarray(cut))) return NOTHING
-  return { cut: cut + 1, standIn: new TextEncoder().encode(`\r${colors}`), blockedAt: null }
+  return { cut: cut + 1, standIn: encoder.encode(`\r${colors}`), blockedAt: null }
 }
 
 /** Whether the output ends within an escape sequence. `before` tells whether it was in one before these bytes. */

@@ -5,6 +5,7 @@ import type {
   ShellState,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
+import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
 
 const MAX_BLOCKS = 2000
@@ -22,6 +23,8 @@ type NewBlock = Pick<
 function describe({ changedAt: _, origin: __, ...block }: TrackedBlock, keptFrom: number): TerminalBlock {
   return { ...block, retainedStart: Math.max(block.outputStart, keptFrom) }
 }
+
+const isCommandKept = ({ command, isForgotten }: TerminalBlock) => !isForgotten && mayBeKept(command)
 
 /** The blocks of a shell, and the shell's state. Knows what has changed since a revision, so that views get only that. */
 export class BlockList {
@@ -120,9 +123,29 @@ export class BlockList {
       this.note(block)
     }
   }
+  /** Forgets all commands so far. They are still shown, but neither recalled nor stored. */
+  forgetCommands(): void {
+    for (const block of this.blocks) {
+      block.isForgotten = true
+      this.note(block)
+    }
+  }
   /** Returns the blocks in the form in which they are stored. Old ones are left out, because a restart wouldn't show them anyway. */
   store(): TerminalBlock[] {
-    return this.blocks.slice(-MAX_STORED).map(block => describe(block, 0))
+    return this.blocks.slice(-MAX_STORED).flatMap(block => {
+      const { isForgotten: _, ...stored } = describe(block, 0)
+      if (isCommandKept(block)) return stored
+      // Without its command, an empty block would show nothing.
+      return block.lineCount || block === this.running ? { ...stored, command: '' } : []
+    })
+  }
+  /** Lists where in the output the prompts with commands are that aren't stored. */
+  listUnkeptLines(): { from: number; to: number }[] {
+    return this.blocks.flatMap((block, index) =>
+      block.command && !isCommandKept(block)
+        ? { from: this.blocks[index - 1]?.outputEnd ?? 0, to: block.outputStart }
+        : [],
+    )
   }
   /** Takes stored blocks. A command that was running then has ended at the offset `endOffset`. */
   restore(stored: readonly TerminalBlock[], endOffset: number): void {

@@ -1,4 +1,4 @@
-import { noteModes, type TerminalModes, writeModes } from '../kept-modes.ts'
+import { blankOut, noteModes, type TerminalModes, writeModes } from '../kept-modes.ts'
 
 const LENGTH = 512 * 1024
 
@@ -28,8 +28,6 @@ export function takeEnd(seed: Buffer, rows = 0): Buffer {
   noteModes(modes, seed.subarray(0, start))
   const end = Buffer.from(seed.subarray(start))
   const line = Math.max(0, end.subarray(0, 4096).indexOf(10))
-  const text = writeModes(modes)
-  end.fill(0, 0, line)
-  if (text.length <= line) end.write(text, 0, 'latin1')
+  blankOut(end, 0, line, writeModes(modes))
   return end
 }

@@ -1,6 +1,5 @@
 import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
-import { TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { type ShellMark } from '../shell-marks.ts'
 import { BlockList, type TrackedBlock } from './block-list.ts'
@@ -9,7 +8,7 @@ import {
   beginsEmptied,
   endsInLine,
   findCutSequence,
-  findEchoed,
+  findEmptied,
   findPrintedLines,
   findPrompt,
   hasVisibleText,
@@ -18,6 +17,7 @@ import {
   withoutOpenLine,
   withoutUnreadKeys,
 } from './printed-text.ts'
+import { TypedKeys } from './typed-keys.ts'
 
 /** Drawing a prompt takes less time than this. Output that comes later is from another program. */
 const DRAWING_MS = 60
@@ -32,8 +32,6 @@ const MAX_GAP = 256 * 1024
 const MAX_CLEARING = 1024
 /** How much of the end of a command's output is searched for a line without a line break, and for a cleared screen. */
 const TAIL = 4096
-/** How many typed keys are remembered that a running program may not have read. The shell gets them when the program ends. */
-const MAX_TYPED = 1000
 const MAX_GREETING = 4096
 const LINE_FEED = 10
 const ESCAPE = 27
@@ -41,10 +39,6 @@ const SCREEN_TAKEN = '\x1b[?1049h'
 const SCREEN_LEFT = '\x1b[?1049l'
 const PASTES_ON = '\x1b[?2004h'
 const PASTES_OFF = '\x1b[?2004l'
-const PASTED = /\x1b\[200~([^]*?)\x1b\[201~/
-const PASTE_BORDER = /\x1b\[20[01]~/g
-/** Matches keys that type no character, such as an arrow, and reports of the mouse. */
-const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
 /**
  * Shell commands that ask for a line of input. They use the shell's own line editor, so the terminal looks as if the shell waited
  * for a command.
@@ -79,6 +73,8 @@ export interface BlockTrackerEvents {
    * "!!", and has to be asked for it.
    */
   notRun?: () => void
+  /** Called when the terminal was cleared. `at` is the offset up to which its output is gone. */
+  cleared?: (at: number) => void
 }
 
 /** Fields of a block for output that belongs to no command. */
@@ -124,21 +120,8 @@ export class BlockTracker {
   /** True once the shell has reported the line that it is about to run. */
   private isAccepted = false
   private command = ''
-  /** True if keys were typed at the prompt. The output that follows shows these keys, and isn't printed by a program. */
-  private isTyped = false
-  /**
-   * Keys that were typed while a command was running, and that the command may not have read. One character per byte, as in
-   * `added`.
-   */
-  private typed = ''
-  /** The keys in `typed`, in the form in which the terminal had shown them when the last command ended. */
-  private typedBeforeEnd = ''
-  /** Keys that were typed at the prompt. */
-  private added = ''
-  /** False after a key that changes the line in an unknown way, such as Tab, which completes a word. */
-  private isTypingKnown = true
-  /** The part of `typed` that the shell now shows at its prompt, and the offset at which that prompt begins. */
-  private echoed = ''
+  private readonly keys = new TypedKeys()
+  /** Offset at which the last prompt begins. */
   private promptAt = 0
   /** Block for the output of a program that prints while the shell waits at its prompt. It grows with each output. */
   private piece: TrackedBlock | null = null
@@ -243,7 +226,7 @@ export class BlockTracker {
   private readHooks(): string {
     // If a hook has failed, zsh reports its prompt only after it was drawn, so the text up to the prompt is cut off here.
     const [printed] = this.gap.split(PROMPT_START, 1)
-    return withoutUnreadKeys(withoutOpenLine(printed!), this.typed, !this.isTypingKnown)
+    return withoutUnreadKeys(withoutOpenLine(printed!), this.keys.ahead, !this.keys.areKnown)
   }
   private enter(phase: Phase, gapStart: number, cut = this.gap.length): void {
     this.dropUnprompted()
@@ -286,7 +269,7 @@ export class BlockTracker {
   private awaitPrompt(now: number): void {
     const begins = findPrompt(this.gap)
     if (begins < 0) return
-    this.addPrinted(withoutUnreadKeys(this.gap.slice(0, begins), this.typed), this.gapStart)
+    this.addPrinted(withoutUnreadKeys(this.gap.slice(0, begins), this.keys.ahead), this.gapStart)
     this.enter('waiting', this.gapStart + begins, begins)
     this.drawnAt = now
     this.noteReady()
@@ -301,7 +284,7 @@ export class BlockTracker {
    */
   private readAroundPrompt(): void {
     // If keys were typed, the output shows them as well, and can't be told from printed lines.
-    if (this.isTyped || this.typed || this.piece) return
+    if (this.keys.isTyped || this.keys.ahead || this.piece) return
     const { gap, gapStart } = this
     for (let start = 0; start < gap.length;) {
       const end = gap.indexOf(PROMPT_END, start)
@@ -324,16 +307,11 @@ export class BlockTracker {
       this.list.changeShell({ atPrompt: true })
   }
   private noteTypedAhead(): void {
-    const end = this.typed ? this.gap.lastIndexOf(PROMPT_END) : -1
-    const shown = end < 0 ? '' : this.gap.slice(end)
-    const found = findEchoed(this.typed, shown)
-    if (found.length > this.echoed.length) {
-      if (!this.added) this.cutUnread(found.slice(0, found.length - this.echoed.length))
-      this.echoed = found
-    }
-    // If the typed keys include Enter, the shell runs the line at once, so there is nothing to show in the composer.
-    if (this.added.includes('\r')) return
-    const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
+    const end = this.keys.ahead ? this.gap.lastIndexOf(PROMPT_END) : -1
+    this.cutUnread(this.keys.followEcho(end < 0 ? '' : this.gap.slice(end)))
+    const text = this.keys.line
+    // The shell runs a complete line at once, so there is nothing to show in the composer.
+    if (text === null) return
     if ((this.list.shell.typedAhead?.text ?? '') !== text)
       this.list.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
@@ -345,7 +323,7 @@ export class BlockTracker {
     const block = this.list.last
     let shown = keys
     // Leaves out keys that were typed after the command's end, because they aren't in its output.
-    while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
+    while (!this.tail.endsWith(shown) || !this.keys.wereShownAtEnd(shown)) shown = shown.slice(0, -1)
     if (!block?.command || block.outputEnd === null || !shown) return
     const before = Number(endsInLine(this.tail))
     this.tail = this.tail.slice(0, -shown.length)
@@ -353,17 +331,15 @@ export class BlockTracker {
     block.lineCount += Number(endsInLine(this.tail)) - before - (shown.split('\n').length - 1)
     this.list.note(block)
   }
-  private forgetTyping(): void {
-    this.typed = this.added = this.echoed = ''
-  }
   private readAtPrompt(text: string, at: number, now: number): void {
     this.noteReady()
-    const { echoed } = this
+    this.noteCleared(text)
+    const { echoed } = this.keys
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
     // This may be the echo of keys that were typed before the prompt. A busy shell shows them late.
-    const isEcho = this.echoed !== echoed || (this.typed !== '' && this.typed.includes(visibleText(text)))
-    if (this.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
+    const isEcho = this.keys.echoed !== echoed || this.keys.isEcho(visibleText(text))
+    if (this.keys.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
       if (drawnAgain >= 0) this.noteDrawn(now)
       return this.readAroundPrompt()
     }
@@ -378,6 +354,13 @@ export class BlockTracker {
     const isMore = this.piece && printed.includes('\n')
     if (isMore || hasVisibleText(printed)) this.extendPiece(printed, at - cut.length)
     if (drawnAgain >= 0) this.noteDrawn(now)
+  }
+  /** Notes that a key has cleared the terminal. Many people have one that also erases the lines above the screen. */
+  private noteCleared(text: string): void {
+    const cleared = this.keys.isTyped ? findEmptied(this.gap.slice(-text.length - 3)) : -1
+    if (cleared < 0) return
+    this.clear()
+    this.events.cleared?.(this.offset - Math.min(this.gap.length, text.length + 3) + cleared)
   }
   private noteDrawn(now: number): void {
     this.drawnAt = now
@@ -457,9 +440,6 @@ export class BlockTracker {
     this.events.unfinished?.(text)
   }
 
-  private get firstTypedLine(): string {
-    return this.isTypingKnown ? Buffer.from(this.added.split('\r')[0]!, 'latin1').toString() : ''
-  }
   private takeMark({ letter, rest }: ShellMark, start: number, end: number): void {
     if (!this.list.shell.sawMarks) this.list.changeShell({ sawMarks: true })
     if (letter === 'E' || letter === 'e') {
@@ -469,7 +449,7 @@ export class BlockTracker {
       const reported = unescapeMarkText(rest)
       const isAsWritten =
         letter === 'e' || (this.submitted !== null && isSameCommand(this.submitted, reported))
-      this.command = (isAsWritten && (this.submitted ?? this.firstTypedLine)) || reported
+      this.command = (isAsWritten && (this.submitted ?? this.keys.firstLine)) || reported
     } else if (letter === 'C') this.begin(rest, end)
     else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
     else if (letter === 'P') {
@@ -484,14 +464,8 @@ export class BlockTracker {
    * completed.
    */
   private takeLine(text: string, at: number): void {
-    const before = Buffer.from(this.added.slice(0, this.added.lastIndexOf('\r') + 1), 'latin1').toString()
-    this.forgetTyping()
-    const [first = '', ...others] = before.trimStart().split('\r')
-    // Of a command with several lines, bash and zsh report only the last one, and the next command would be added to it. So the
-    // whole text goes back to the composer.
-    if (first && this.isTypingKnown && !text.startsWith(first))
-      return this.returnToComposer([first, ...others].join('\n') + text)
-    this.added = Buffer.from(text).toString('latin1')
+    const whole = this.keys.takeLine(text)
+    if (whole !== null) return this.returnToComposer(whole)
     this.list.changeShell({ typedAhead: { text, at, isWhole: true } })
   }
   private noteJobs(told: string): void {
@@ -506,13 +480,8 @@ export class BlockTracker {
     this.dropUnprompted()
     const running = this.list.last
     this.piece = null
-    const line = `${Buffer.from(this.command).toString('latin1')}\r`
-    // The keys before this line may have been read by the last program, such as the one that ended it.
-    const lineAt = this.added ? -1 : this.typed.indexOf(line)
-    const isTypedAhead = lineAt >= 0
-    if (isTypedAhead) this.typed = this.typed.slice(lineAt)
-    const unread = this.typed.slice(0, this.typed.length - this.echoed.length)
-    if (isTypedAhead && running?.status !== 'running') this.cutUnread(unread.replaceAll('\r', '\r\n'))
+    const unread = this.keys.findAhead(this.command)
+    if (unread !== null && running?.status !== 'running') this.cutUnread(unread)
     if (running?.status === 'running') {
       // If several commands are pasted together, bash reports only the end of the last one. So they share a block.
       running.command += `\n${this.command}`
@@ -526,17 +495,15 @@ export class BlockTracker {
         outputEnd: null,
         startedAt: readTime(rest),
         ...this.size,
-        origin: this.submitted !== null ? 'composer' : isTypedAhead || this.isTyped ? 'typed' : 'other',
+        origin:
+          this.submitted !== null ? 'composer' : unread !== null || this.keys.isTyped ? 'typed' : 'other',
       })
       this.events.begun?.(block, block.origin)
       this.tail = ''
       this.isScreenTaken = false
     }
     this.submitted = null
-    // Several lines may have been typed before the shell was ready. It runs the first one now, and hasn't read the others yet.
-    const keys = this.typed + this.added
-    this.forgetTyping()
-    if (keys.includes('\r')) this.typed = keys.slice(keys.indexOf('\r') + 1)
+    this.keys.dropLine()
     this.enter('running', at)
     this.list.changeShell({ atPrompt: false, bracketedPaste: false, typedAhead: null })
   }
@@ -552,12 +519,15 @@ export class BlockTracker {
     // Counts the last line even if it has no line break.
     const last = withoutOpenLine(text)
     this.tail = last
-    this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
+    this.keys.noteEnd()
     if (endsInLine(last)) block.lineCount++
     this.list.note(block)
     const { origin } = block
     const isShort = block.outputEnd - block.outputStart < MAX_CLEARING
-    if (isShort && beginsEmptied(last)) this.list.removeUpTo(this.list.length - Number(hasVisibleText(last)))
+    if (isShort && beginsEmptied(last)) {
+      this.list.removeUpTo(this.list.length - Number(hasVisibleText(last)))
+      this.events.cleared?.(block.outputStart)
+    }
     this.enter('hooks', behind)
     this.events.ended?.(block, origin)
   }
@@ -575,10 +545,7 @@ export class BlockTracker {
       this.hookText = text
     }
     this.piece = null
-    this.isTyped = false
-    this.isTypingKnown = true
-    // Forgets typed lines that the shell neither ran nor kept, such as one with a mistake.
-    if (this.phase === 'waiting') this.added = this.added.slice(this.added.lastIndexOf('\r') + 1)
+    this.keys.beginPrompt(this.phase === 'waiting')
     this.promptAt = end
     this.enter('ready', end)
     this.list.changeShell({ atPrompt: false })
@@ -613,32 +580,14 @@ export class BlockTracker {
     if (this.phase !== 'waiting') return
     this.submitted = text
     this.isAccepted = false
-    this.forgetTyping()
+    this.keys.forget()
     this.piece = null
     this.enter('submitted', this.offset)
     this.list.changeShell({ atPrompt: false, typedAhead: null })
   }
   /** Notes that keys were sent to the shell. Its next output shows these keys, or a list of completions. */
   noteTyping(data: string): void {
-    this.isTyped = true
-    const line = this.phase === 'waiting' ? 'added' : 'typed'
-    for (const [index, part] of data.replace(TELL_LINE, '').split(PASTED).entries()) {
-      if (index % 2) {
-        // A paste of several lines stays at the prompt, and none of them is run.
-        this[line] += Buffer.from(part.replace(/\r\n?/g, '\n')).toString('latin1')
-        continue
-      }
-      const keys = part.replace(PASTE_BORDER, '').replace(OTHER_KEY, '\x1b')
-      for (const letter of Buffer.from(keys).toString('latin1')) {
-        if (letter === '\r') this[line] += letter
-        else if (letter < ' ') {
-          this.forgetTyping()
-          this.isTypingKnown = false
-        } else if (letter === '\x7f') this[line] = this[line].slice(0, -1)
-        else this[line] += letter
-      }
-    }
-    this.typed = this.typed.slice(-MAX_TYPED)
+    this.keys.note(data, this.phase === 'waiting')
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
   /** Notes that the terminal's size has changed. The shell will draw its prompt again for the new width. */

@@ -168,8 +168,10 @@ export function withoutOpenLine(text: string): string {
   return sign ? text.slice(0, sign.index) : text
 }
 
+/** Returns where the terminal was cleared, with everything above its screen. -1 if it wasn't. */
+export const findEmptied = (text: string): number => text.search(EMPTIED)
 /** Tells if the terminal was cleared before any text was printed. */
 export function beginsEmptied(text: string): boolean {
-  const at = text.search(EMPTIED)
+  const at = findEmptied(text)
   return at >= 0 && !hasVisibleText(text.slice(0, at))
 }

@@ -37,6 +37,8 @@ export class ShellBlocks {
   private readonly output = new LongOutput()
   private shell: RunningShell | null = null
   private listening: NodeJS.Timeout | undefined
+  /** Offset up to which the output was cleared from the terminal, with its blocks. */
+  clearedUpTo = 0
 
   constructor(private readonly options: ShellBlocksOptions) {
     this.tracker = new BlockTracker({
@@ -45,6 +47,7 @@ export class ShellBlocks {
       // fish 4 draws no new prompt after Ctrl+C, so it is asked for its line to know when that is empty.
       unfinished: () => this.shell?.write(this.tracker.keepsLines ? EMPTY_LINE + TELL_LINE : CTRL_C),
       notRun: () => this.shell?.write(TELL_LINE),
+      cleared: at => (this.clearedUpTo = at),
     })
   }
 
@@ -118,10 +121,19 @@ export class ShellBlocks {
     this.output.begin(0)
     if (kept.length) this.output.push(kept)
     this.tracker.move(from, kept.length, keepsAll)
+    this.clearedUpTo = Math.max(0, this.clearedUpTo - from)
   }
   /** Removes all blocks, except for that of a running command. */
   clear(): void {
     this.tracker.clear()
+  }
+
+  forgetCommands(): void {
+    this.tracker.list.forgetCommands()
+    this.options.changed()
+  }
+  listUnkeptLines(): { from: number; to: number }[] {
+    return this.tracker.list.listUnkeptLines()
   }
 
   snapshot(epoch: number): BlockStreamSnapshot {

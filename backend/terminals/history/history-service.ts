@@ -1,4 +1,8 @@
-import type { TerminalCommandHistory, TerminalCommandHistoryQuery } from '@shared/contract/terminal-prompt.ts'
+import type {
+  TerminalCommandHistory,
+  TerminalCommandHistoryQuery,
+  TerminalCommandHistoryScope,
+} from '@shared/contract/terminal-prompt.ts'
 import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 import type { Backend, Service } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
@@ -21,7 +25,11 @@ function isMeantAsCommand({ command, exitCode, origin, status }: ShellCommandRun
   return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
 }
 
-export function createCommandHistoryService(backend: Backend): CommandHistoryService {
+/** `onCleared` is called when the person has cleared the history, because terminals know their commands, too. */
+export function createCommandHistoryService(
+  backend: Backend,
+  onCleared: (scope: TerminalCommandHistoryScope) => Promise<void> = async () => {},
+): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
   /**
    * The running command of each terminal. A command is stored when it starts and again when it ends, but must be counted once.
@@ -62,8 +70,9 @@ export function createCommandHistoryService(backend: Backend): CommandHistorySer
     query: wanted => history.query(wanted),
     handlers: {
       query_terminal_command_history: ({ args }) => history.query(args),
-      clear_terminal_command_history({ scope }) {
+      async clear_terminal_command_history({ scope }) {
         history.clear(scope)
+        await onCleared(scope)
         backend.emit('terminal-command-history:changed', {
           ...(scope.kind === 'runtime' && { runtimeKey: scope.runtimeKey }),
           ...(scope.kind === 'project' && { projectId: scope.projectId }),

@@ -170,7 +170,7 @@ export function createPromptComposerModel({
   function listJustRun(): string[] {
     const blocks = stream.blocks.value
     const at = blocks.findLastIndex(({ startedAt }) => (startedAt ?? 0) <= (replaced?.at ?? 0)) + 1
-    const begun = blocks.map(({ command }) => command)
+    const begun = blocks.map(({ command, isForgotten }) => (isForgotten ? '' : command))
     const { queue, sent } = line()
     const own = [sent?.text ?? '', ...queue.map(({ text: waiting }) => waiting)]
     return [...begun.toSpliced(at, 0, replaced?.text ?? ''), ...own].filter(Boolean).toReversed()
