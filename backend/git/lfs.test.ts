@@ -41,3 +41,19 @@ test('Git LFS keeps what is committed, but no state of a file that was only look
   await commitChanges({ cwd, message: 'second', noVerify: false, autoStageAll: true })
   expect(lfs.countStored()).toBe(2)
 })
+
+test('changes are listed although the filter of a file fails, but that file is not committed', async () => {
+  repo.write('notebook', '{}\n')
+  repo.write('.gitattributes', 'notebook filter=strip\n')
+  repo.commit('first')
+  repo.git('config', 'filter.strip.clean', 'grep -v output')
+  repo.git('config', 'filter.strip.required', 'true')
+  repo.write('notebook', 'output\n')
+  repo.write('other', 'new\n')
+  const { unstaged } = (await readWorktree({ cwd }))!
+  expect(unstaged).toMatchObject([{ path: 'notebook', additions: 1 }, { path: 'other' }])
+  await withOwnObjects(await requireRepository(cwd), objects => captureState(cwd, { objects }))
+  await expect(
+    commitChanges({ cwd, message: 'second', noVerify: false, autoStageAll: true }),
+  ).rejects.toThrow("notebook: clean filter 'strip' failed")
+})

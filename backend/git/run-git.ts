@@ -13,7 +13,7 @@ import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { withoutForksHooks } from './fork-hooks.ts'
-import { withoutLfsCopies } from './lfs-copies.ts'
+import { withLookFilters } from './look-filters.ts'
 import { readRefusal } from './read-refusal.ts'
 import { remoteStop } from './remote-stops.ts'
 import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
@@ -418,7 +418,7 @@ export async function runGitBytes(
   if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
   await requireTrust(cwd, options.env?.GIT_DIR)
   const run = withoutForksHooks(cwd, args, hooks =>
-    withoutLfsCopies(cwd, args, options.env, storage => startGit(cwd, args, options, [...hooks, ...storage])),
+    withLookFilters(cwd, args, options.env, storage => startGit(cwd, args, options, [...hooks, ...storage])),
   )
   return await run.catch((error: KnownError) => {
     // Callers read git's output in each error, also where the person didn't let git start.

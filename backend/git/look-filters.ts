@@ -12,12 +12,30 @@ const COMPARES: Readonly<Record<string, RegExp>> = {
   'update-index': /^--(info-only|refresh)$/,
 }
 
+/** Git's message when a filter fails that the repository requires. */
+const FAILED_FILTER = /^fatal: .+: clean filter '(.+)' failed$/m
 /**
- * Runs a git command, and deletes the copies that Git LFS made of large files if the command only looked. To compare a file, git
- * runs its filter, and that of LFS stores whatever it reads. With each save, the repository would grow by the whole file, and
- * `git gc` deletes none of that.
+ * Runs a command that only looks. If a required filter fails, because a notebook's text is damaged or the filter's program is
+ * gone, git takes the file as it lies on the disk. It would tell nothing about all other files otherwise.
  */
-export async function withoutLfsCopies<Result>(
+async function look<Result>(
+  run: (options: readonly string[]) => Promise<Result>,
+  options: readonly string[],
+): Promise<Result> {
+  return await run(options).catch((error: { output?: string }) => {
+    const [, filter] = FAILED_FILTER.exec(error.output ?? '') ?? []
+    const setting = `filter.${filter}.required=false`
+    if (!filter || options.includes(setting)) throw error
+    return look(run, [...options, '-c', setting])
+  })
+}
+
+/**
+ * Runs a git command. To compare a file, git runs its filter. So that a mere look shows all files and leaves nothing behind,
+ * filters may fail then, and what that of Git LFS stores is deleted: with each save, the repository would grow by the whole file,
+ * and `git gc` deletes none of that.
+ */
+export async function withLookFilters<Result>(
   cwd: string,
   given: readonly string[],
   env: Readonly<Record<string, string>> | undefined,
@@ -25,13 +43,13 @@ export async function withoutLfsCopies<Result>(
 ): Promise<Result> {
   const storeIn = (folder: string) => ['-c', `lfs.storage=${folder}`]
   // Whoever names a folder for git's objects deletes it after the look.
-  if (env?.GIT_OBJECT_DIRECTORY) return await run(storeIn(join(env.GIT_OBJECT_DIRECTORY, 'lfs')))
+  if (env?.GIT_OBJECT_DIRECTORY) return await look(run, storeIn(join(env.GIT_OBJECT_DIRECTORY, 'lfs')))
   const [command = '', ...args] = findCommand(given)
   if (!LOOKS.test(command) && !args.some(arg => COMPARES[command]?.test(arg))) return await run([])
   // `git gc` deletes folders with such a name that were left behind.
   const folder = join(findRepositoryFolder(cwd), 'objects', `tmp_objdir-look-${randomUUID()}`)
   try {
-    return await run(storeIn(folder))
+    return await look(run, storeIn(folder))
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
