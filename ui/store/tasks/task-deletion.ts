@@ -30,7 +30,7 @@ export interface TaskDeletion {
   offerSlicePlanDeletionUndo: (taskId: string, entries: readonly TaskTimelineEntry[]) => void
 }
 
-export const describeTask = (task: Task | null) => (task ? `#${task.number} ${task.title}` : '')
+export const describeTask = (task: Task | null): string => (task ? `#${task.number} ${task.title}` : '')
 
 export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast): TaskDeletion {
   const { tasks } = state
