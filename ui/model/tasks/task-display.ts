@@ -61,3 +61,5 @@ export function filterTasksByQuery(tasks: readonly Task[], query: string): reado
   return wanted ? tasks.filter(task => formatTaskLabel(task).toLowerCase().includes(wanted)) : tasks
 }
 export const topLevelTasks = (tasks: readonly Task[]): Task[] => tasks.filter(({ parentId }) => !parentId)
+
+export const describeTask = (task: Task | null): string => (task ? `#${task.number} ${task.title}` : '')

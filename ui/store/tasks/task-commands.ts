@@ -19,6 +19,7 @@ import {
   type TaskPlace,
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
+import { describeTask } from '@/model/tasks/task-display.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
 import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
@@ -26,7 +27,6 @@ import { listNewWorktree } from '../git/new-worktrees.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
 import { offerReplacedTexts } from './replaced-texts.ts'
-import { describeTask } from './task-deletion.ts'
 import { type FinishedTaskStore, tellFinishedTask } from './tell-finished-task.ts'
 import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 

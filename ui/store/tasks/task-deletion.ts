@@ -9,6 +9,7 @@ import {
   upsertLoadedTask,
 } from '@/model/tasks/task-changes.ts'
 import { describeShelved } from '@/model/tasks/shelved-parts.ts'
+import { describeTask } from '@/model/tasks/task-display.ts'
 import { tasksBelow } from '@/model/tasks/task-relations.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
@@ -29,8 +30,6 @@ export interface TaskDeletion {
   /** When an agent's new plan has deleted sub-tasks, shows a toast that can restore them. */
   offerSlicePlanDeletionUndo: (taskId: string, entries: readonly TaskTimelineEntry[]) => void
 }
-
-export const describeTask = (task: Task | null): string => (task ? `#${task.number} ${task.title}` : '')
 
 export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast): TaskDeletion {
   const { tasks } = state
