@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { page, project, prompt, said } from '../support/ai-pane.ts'
@@ -12,12 +12,12 @@ function opened(): string[] {
 }
 
 test("the person's programs are found everywhere, take nothing from `npm start`, and outlive a stop", async () => {
-  const tell = 'own-tool; which vitest; env | grep -c ^npm_ ; echo "editor:$$EDITOR"'
+  const tell = 'own-tool; which vitest; env | grep -c ^npm_ ; echo "editor:$$EDITOR"; umask'
   writeFileSync(join(project, 'Makefile'), `hello:\n\t@xdg-open script.html & ${tell}; sleep 600\n`)
   await page.getByRole('treeitem', { name: 'hello' }).click()
   await page.keyboard.press('Control+Enter')
   const output = page.getByRole('region', { name: 'hello', exact: true }).locator('.xterm-rows')
-  await expect.poll(() => output.innerText()).toMatch(/own tool\s+0\s+editor:\s/)
+  await expect.poll(() => output.innerText()).toMatch(/own tool\s+0\s+editor:\s+0027\s/)
   await expect.poll(opened).toEqual(['script.html'])
   await page.keyboard.press('Control+.')
   await page
@@ -31,5 +31,7 @@ test('the browser that an agent has opened stays open when the agent ends', asyn
   await prompt().press('Enter')
   await said('It runs.').waitFor()
   await expect.poll(opened).toEqual(['agent.html'])
-  expect(readFileSync(join(project, 'server.log'), 'utf8')).toBe('own tool\n')
+  const log = join(project, 'server.log')
+  expect(readFileSync(log, 'utf8')).toBe('own tool\n')
+  expect((statSync(log).mode & 0o777).toString(8)).toBe('640')
 })

@@ -27,10 +27,11 @@ export const personVariables = (home: string): NodeJS.ProcessEnv => ({
 })
 
 /**
- * Start-up file of a shell, as people have it: it makes their own programs known, and starts a service that every shell uses, as
- * `ssh-agent` is started.
+ * Start-up file of a shell, as people have it: it makes their own programs known, hides new files from strangers, and starts a
+ * service that every shell uses, as `ssh-agent` is started.
  */
 const STARTS = `export PATH="$HOME/tools/bin:$PATH"
+umask 027
 [ -e ~/.service ] || { setsid -f sh -c 'echo $$ >> ~/.theirs; exec sleep 3600' >/dev/null 2>&1; touch ~/.service; }
 `
 const FILES: Record<string, string> = {
