@@ -6,6 +6,7 @@ import { homeFolder, inRealFolder, toRealPath } from '@system/places.ts'
 import { findRepositoryFolder } from '../../git/branch-of-folder.ts'
 import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
 import { runGit, runGitBytes } from '../../git/run-git.ts'
+import { FILTERED } from '../../git/worktrees/filtered-files.ts'
 import { canRun, type FileState, MAX_KEPT, NOT_KEPT, toFileState, toLinkState } from './file-state.ts'
 
 /**
@@ -88,11 +89,6 @@ export const listChangedFiles = async (checkout: Checkout): Promise<string[]> =>
     ? ((await listFiles(checkout.root))?.files ?? [])
     : keepFiles(checkout, await listChangedNames(checkout))
 
-/**
- * Selects files that a filter changes when git stores them. Git may call them unchanged though their committed text lacks a part of
- * them, such as a notebook's outputs. Those of LFS are stored whole.
- */
-const FILTERED = [':(exclude,attr:!filter)', ':(exclude,attr:-filter)', ':(exclude,attr:filter=lfs)']
 /** Finds the roots of submodules and of other repositories inside of this one, but not of its worktrees. */
 async function findNested(root: string, changed: readonly string[]): Promise<string[]> {
   const read = ['config', '--file', '.gitmodules', '-z', '--get-regexp', String.raw`^submodule\..*\.path$`]

@@ -90,6 +90,19 @@ describe("a worktree with unsaved work is kept when the person wasn't asked", ()
       'it holds web/vendor/mine.js, which git ignores',
     ],
     [
+      'a notebook whose outputs a filter leaves out',
+      () => {
+        put(join(tree, '.gitattributes'), '*.ipynb filter=strip\n')
+        repo.git('config', 'filter.strip.clean', 'grep -v output')
+        put(join(tree, 'new.ipynb'), 'source\n')
+        put(join(tree, 'costs.ipynb'), 'source\noutput\n')
+        inTree('add', '.')
+        inTree('commit', '-qm', 'notebooks')
+        repo.git('merge', '-q', 'velmora/fix')
+      },
+      'it holds costs.ipynb, of which git stores only a part',
+    ],
+    [
       'a new file that git was told not to show',
       () => {
         repo.git('config', 'status.showUntrackedFiles', 'no')

@@ -10,6 +10,7 @@ import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findArrival } from './arrival.ts'
+import { listPartlyStored } from './filtered-files.ts'
 import { readNoted } from './noted-files.ts'
 import {
   listLeftCommits,
@@ -29,6 +30,8 @@ export interface UnsavedWork {
   commits: number
   /** Ignored files that would be lost. A folder with many such files is listed by its own name. */
   ignored: string[]
+  /** Committed files of which git has only a part, for example notebooks without their outputs. */
+  filtered: string[]
   repositories: string[]
   /** For each submodule with work of its own: whether files have changed, which are new, and how many commits are only there. */
   submodules: { path: string; uncommitted: boolean; added: string[]; commits: number }[]
@@ -152,8 +155,9 @@ export async function readUnsavedWork({
   targetBranch,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
-  const [status, isHiding, isPutAside, commits, nested, program] = await Promise.all([
+  const [status, filtered, isHiding, isPutAside, commits, nested, program] = await Promise.all([
     run(['status', ...STATUS]),
+    listPartlyStored(place, run),
     hasHiddenChanges(place, run),
     hasAutostash(gitDir),
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
@@ -171,6 +175,7 @@ export async function readUnsavedWork({
     uncommitted: ignored.length < entries.length || isHiding || isPutAside,
     commits,
     ignored: [...listOnlyHere({ place, gitDir, projectRoot }, ignored), ...nested.ignored],
+    filtered: listOnlyHere({ place, gitDir, projectRoot }, filtered),
     program,
   }
 }
@@ -189,7 +194,15 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
     const { commonDir, root } = await requireRepository(cwd)
     const entry = findEntry(commonDir, path)
     const submodules = entry ? (await listLeftCommits(entry, root)).map(toSubmoduleWork) : []
-    return { uncommitted: false, commits, ignored: [], repositories: [], submodules, program: null }
+    return {
+      uncommitted: false,
+      commits,
+      ignored: [],
+      filtered: [],
+      repositories: [],
+      submodules,
+      program: null,
+    }
   }
   const [{ root }, { gitDir }] = await repositories
   const { branch } = worktree
@@ -198,7 +211,7 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
 
 /** Describes the unsaved work in phrases that can follow "It holds". */
 export function describeUnsavedWork(work: UnsavedWork): string[] {
-  const { uncommitted, commits, ignored, repositories, submodules } = work
+  const { uncommitted, commits, ignored, filtered, repositories, submodules } = work
   const describeSubmodule = ({
     path,
     uncommitted: isChanged,
@@ -216,6 +229,7 @@ export function describeUnsavedWork(work: UnsavedWork): string[] {
     commits && `${pluralizeCount(commits, 'commit')} that no other branch has`,
     ...submodules.flatMap(describeSubmodule),
     name(ignored, 'which git ignores'),
+    name(filtered, 'of which git stores only a part'),
     name(repositories, 'a repository of its own'),
   ].filter(text => typeof text === 'string' && text !== '') as string[]
 }
