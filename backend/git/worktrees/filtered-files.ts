@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RunIn } from './submodule-work.ts'
@@ -13,10 +14,15 @@ export async function listPartlyStored(place: string, run: RunIn): Promise<strin
   const entries = (await run(['ls-files', '--stage', '-z', '--', ...FILTERED])).split('\0')
   const files = entries.flatMap(entry => {
     const [, id, path] = /^100\d+ ([0-9a-f]+) 0\t(.*)$/s.exec(entry) ?? []
-    return id && path ? [{ id, path }] : []
+    const isThere = path && lstatSync(join(place, path), { throwIfNoEntry: false })?.isFile()
+    return id && isThere && !path.includes('\n') ? [{ id, path }] : []
   })
+  if (!files.length) return []
+  // Most files are stored as they are. One process tells that of all of them, but the others need one each.
+  const paths = files.map(({ path }) => `${path}\n`).join('')
+  const whole = (await run(['hash-object', '--no-filters', '--stdin-paths'], paths)).split('\n')
   const found: string[] = []
-  for (const { id, path } of files) {
+  for (const { id, path } of files.filter((file, at) => file.id !== whole[at])) {
     const text = await readFile(join(place, path), 'utf8').catch(() => null)
     if (text === null) continue
     const stored = await run(['cat-file', '--filters', `--path=${path}`, id]).catch(() => null)
