@@ -74,6 +74,15 @@ test("a merge waits until the submodules' commits are where others find them", a
   expect(await remove()).toBe(null)
 })
 
+test('a commit that was pushed from a shallow submodule is found at its remote', async () => {
+  inTree('lib', 'config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
+  commitIn('lib')
+  await expect(merge()).rejects.toThrow('Only this worktree has')
+  inTree('lib', 'push', '-q', 'origin', 'HEAD:refs/heads/dates')
+  await merge()
+  expect(await remove()).toBe(null)
+})
+
 test('a new commit of a submodule is not brought as an uncommitted change, which git would drop', async () => {
   commitIn('lib')
   inTree('lib', 'push', '-q', 'origin', 'HEAD:main')

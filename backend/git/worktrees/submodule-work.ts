@@ -5,6 +5,7 @@ import type { Failure } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
+import { WITHOUT_QUESTIONS } from '../remote-names.ts'
 import { findCommits, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { describeChangedInside, isNamed } from '../submodules.ts'
@@ -138,6 +139,22 @@ async function findChangedInside(root: string, submodules: readonly Submodule[])
   return changed
 }
 
+/** For a look at a remote while the person waits. One that doesn't answer counts as unable to tell. */
+const ASK_REMOTE = { timeoutMs: 15_000, env: WITHOUT_QUESTIONS }
+/**
+ * Notes that a commit was pushed, as git does in a whole clone. In a shallow one, it keeps no track of most branches, and the commit
+ * would seem to be only here.
+ */
+async function notePushed({ place, run }: Submodule, commit: string): Promise<boolean> {
+  const tracked = await run(['config', '--get-all', 'remote.origin.fetch']).catch(() => '*')
+  if (tracked.includes('*')) return false
+  const listed = await runGit(place, ['ls-remote', '--heads', 'origin'], ASK_REMOTE).catch(() => '')
+  const found = listed.split('\n').find(line => line.startsWith(`${commit}\t`))
+  if (!found) return false
+  await run(['update-ref', found.replace(/^.*\trefs\/heads\//, 'refs/remotes/origin/'), commit])
+  return true
+}
+
 interface OwnCommits {
   path: string
   count: number
@@ -163,7 +180,7 @@ async function findUnshared(
       continue
     }
     const own = await listOwnCommits(submodule, [head, commit], projectRoot)
-    if (!own.length) continue
+    if (!own.length || (await notePushed(submodule, own[0]!))) continue
     const last = (await run(['log', '-1', '--no-show-signature', '--format=%h “%s”', own[0]!])).trim()
     unshared.push({ path, count: own.length, last })
   }
