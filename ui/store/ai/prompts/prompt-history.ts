@@ -1,10 +1,10 @@
 import type { AiSession } from '@shared/ai/session-records.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { readSentTurn } from './sent-prompts.ts'
+import { normalize, readSentTurn } from './sent-prompts.ts'
 
 /** Adds a prompt that was just sent to those that the composer recalls. */
 export const pushPrompt = (history: readonly string[], text: string): string[] =>
-  !text || history.at(-1) === text ? [...history] : [...history, text]
+  !text || normalize(history.at(-1) ?? '') === normalize(text) ? [...history] : [...history, text]
 
 /** Loads the prompts that were sent in a project. Those of others may be about another client's work. */
 export async function loadPromptHistory({

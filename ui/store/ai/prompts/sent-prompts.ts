@@ -76,7 +76,7 @@ const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
 })
 
 /** If a pill is left out, a double space may remain. That must not matter when texts are compared. */
-const normalize = (text: string) => text.replace(/\s+/g, ' ').trim()
+export const normalize = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 const contentOf = ({ attachments, document }: SentPrompt) =>
   JSON.stringify([document, attachments.map(file => ({ ...file, id: '', previewUrl: null }))])
