@@ -416,6 +416,12 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
 
   await inPage('location.reload()')
+  await openWindow(60)
+  await isAtAccount()
+  await page.keyboard.press('Control+w')
+  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+
+  await inPage('location.reload()')
   await openWindow(100, '/callback')
   await page.getByRole('region', { name: 'Hello Grace' }).waitFor()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
