@@ -88,6 +88,8 @@ export type BrowserViewAction =
    * is its address if it belongs in a pane of its own, because a link was clicked with Ctrl, Shift or the middle button.
    */
   | { type: 'placeWindow'; url: string }
+  /** Closes the window that lies above the page. Returns false if there is none. */
+  | { type: 'closeWindow' }
   /** Returns whether the popup that the page opened has been placed. */
   | { type: 'awaitWindow' }
   | { type: 'answerDownloads'; accept: boolean }

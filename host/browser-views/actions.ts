@@ -213,6 +213,11 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
       )
   },
   placeWindow: async (view, { url }, registry) => registry.placeWindow(view, url),
+  async closeWindow({ guest, opener }) {
+    // Not awaited: the window may ask the person first, and has no answer once it is closed.
+    if (opener) guest.closeWindow().catch(() => {})
+    return { value: opener !== null }
+  },
   awaitWindow: async (view, _, registry) => ({ value: await registry.showOpened(view) }),
   awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),
   answerDownloads: async ({ leave }, { accept }) => leave.answer(accept),
@@ -225,6 +230,7 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'awaitDownload',
   'awaitWindow',
   'cancelDownload',
+  'closeWindow',
   'consoleLogs',
   'openDevTools',
   'placeWindow',

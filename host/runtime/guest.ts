@@ -375,7 +375,7 @@ export class Guest implements GuestPage {
     this.ledTo = entry.url.replace(/#.*/s, '')
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
-  private async closeWindow(): Promise<void> {
+  async closeWindow(): Promise<void> {
     // The browser doesn't ask the page itself when a window is closed this way.
     if (await this.mayEnd()) await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }

@@ -166,6 +166,8 @@ export interface GuestPage {
   /** Whether a download may start: the first one, and another one after each click or key. */
   mayGiveFile(): boolean
   cancelDownload(id: string): void
+  /** Closes a popup, unless the person wants to keep what they have changed there. */
+  closeWindow(): Promise<void>
   /** Whether the page was clicked, or a key pressed there, within the last second. */
   wasJustPressed(): boolean
   openDevTools(): Promise<void>

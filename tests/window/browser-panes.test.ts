@@ -349,16 +349,23 @@ test.each([
     const close = () => page.getByRole('button', { name: 'Close pane' }).click()
     for (const end of [close, () => choose('Clear pane'), replace]) {
       await end()
-      const closes = page.getByRole('dialog', { name: 'Close the pane?' })
-      await closes.getByText('Unsaved changes in the page “Order”').waitFor()
-      await closes.getByRole('button', { name: 'Cancel' }).click()
-      await closes.waitFor({ state: 'detached' })
+      await page.getByRole('region', { name: 'Order' }).waitFor({ state: 'detached' })
+      await page.getByRole('tab', { name: 'Scripts' }).press('Control+z')
+      await shown('Order')
     }
     expect(await inPage('document.querySelector("input").value')).toBe('nuts')
     expect(asked).not.toContain('/two')
     await press(100)
     await answer('Leave this page?', 'Leave')
     await shown('Second')
+    // Nothing was entered here, so the page would end with its pane.
+    await inPage(`onbeforeunload = () => 'Unsaved'; 0`)
+    await close()
+    const closes = page.getByRole('dialog', { name: 'Close the pane?' })
+    await closes.getByText('Unsaved changes in the page “Second”').waitFor()
+    await closes.getByRole('button', { name: 'Cancel' }).click()
+    await closes.waitFor({ state: 'detached' })
+    await inPage('onbeforeunload = null')
 
     await address().fill(`${web}order`)
     await address().press('Enter')
@@ -413,6 +420,12 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await isAtAccount()
   await inPage(`opener.postMessage('Ada', '*'); setTimeout(close, 100); 0`)
   await page.getByRole('region', { name: 'Hello Ada' }).waitFor()
+  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+
+  await inPage('location.reload()')
+  await openWindow(60)
+  await isAtAccount()
+  await page.keyboard.press('Control+w')
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
 
   await inPage('location.reload()')

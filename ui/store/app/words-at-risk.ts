@@ -30,14 +30,14 @@ export function describeWhatEnds(names: readonly string[]): string {
   ].join('\n')
 }
 
-/** Asks before panes are closed, if web pages in them hold unsaved changes. Panes without web pages may close at once. */
+/** Asks before panes are closed, if that would end web pages with unsaved changes. Panes without web pages may close at once. */
 export function mayClosePanes(panes: readonly LayoutLeaf[]): MaybePromise<boolean> {
   const pages = panes.flatMap(({ binding }) => (binding?.kind === 'browser' ? binding.browserId : []))
   return !pages.length || mayClosePages(pages)
 }
 async function mayClosePages(pages: readonly string[]): Promise<boolean> {
-  const { listPagesAtRisk } = await loadPages()
-  const words = await listPagesAtRisk(new Set(pages))
+  const { listPagesAtRisk, outlivesPane } = await loadPages()
+  const words = await listPagesAtRisk(new Set(pages.filter(id => !outlivesPane(id))))
   if (!words.length) return true
   const answer = await askConfirmation({
     title: pages.length > 1 ? 'Close the panes?' : 'Close the pane?',

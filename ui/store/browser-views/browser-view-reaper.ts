@@ -5,6 +5,7 @@ import { state } from '../app/state.ts'
 import { listPanesToUndo } from '../app/undo-toasts.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { browserViewStates, disposeBrowserView, muteBrowserView } from './browser-views.ts'
+import { outlivesPane } from './what-closing-ends.ts'
 import { collectReferencedBrowserIds, listPanes, listViewIds } from './referenced-views.ts'
 
 /**
@@ -26,7 +27,7 @@ function mayReturn(id: string): boolean {
   const isOf = (paneId: string) => id.startsWith(libraryArtifactRuntimeKey(paneId, ''))
   if (listPanesToUndo(state).some(({ key, paneId }) => key === id || key === `browser:${id}` || isOf(paneId)))
     return true
-  if (!browserViewStates.get(id)?.written) return false
+  if (!outlivesPane(id)) return false
   // Another artifact is selected in the library's pane, and the person may still return to this one.
   return listPanes().some(pane => isOf(pane.id)) || listViewIds(useVelmora().listFormerLayouts()).has(id)
 }

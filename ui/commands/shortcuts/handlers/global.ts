@@ -6,7 +6,7 @@ import { takeLayoutStep } from '../layout-steps.ts'
 import { landInDialog } from '../landing.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
 import { isPageLevelTarget } from '../scope-resolution.ts'
-import { isWorkspaceCovered, type VisiblePane } from '../shortcut-target.ts'
+import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
@@ -22,13 +22,19 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = (store, target
   const closeThreadInHand = () =>
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
-  /** Returns the active pane if it shows a web page with the focus. Web pages aren't inside of their panes in the document. */
-  function findPageInHand(): VisiblePane | null {
+  /** Closes the web page with the focus. Returns null if there is none. */
+  function closePageInHand(): Promise<void> | null {
     const { activeElement } = document
+    // Web pages aren't inside of their panes in the document.
     const isInPage =
       isPageLevelTarget(activeElement) ||
       activeElement!.closest('[data-browser-pane], [data-browser-view-slot]') !== null
-    return isInPage && target.getActiveBinding()?.kind === 'browser' ? target.getVisiblePane() : null
+    const [binding, pane] = [target.getActiveBinding(), target.getVisiblePane()]
+    if (!isInPage || binding?.kind !== 'browser' || !pane) return null
+    const address = { tabId: pane.tab.id, paneId: pane.paneId }
+    return import('@/store/browser-views/close-page.ts').then(({ closePage }) =>
+      closePage(address, binding.browserId),
+    )
   }
   const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
@@ -70,9 +76,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = (store, target
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()
-      const page = findPageInHand()
-      if (page) return store.closeTabPane(page.tab.id, page.paneId)
-      return closeThreadInHand() || store.closeCurrentTab()
+      return closePageInHand() ?? (closeThreadInHand() || store.closeCurrentTab())
     }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }
