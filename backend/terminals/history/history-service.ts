@@ -73,6 +73,7 @@ export function createCommandHistoryService(
       async clear_terminal_command_history({ scope }) {
         history.clear(scope)
         await onCleared(scope)
+        backend.database.clearLog()
         backend.emit('terminal-command-history:changed', {
           ...(scope.kind === 'runtime' && { runtimeKey: scope.runtimeKey }),
           ...(scope.kind === 'project' && { projectId: scope.projectId }),
