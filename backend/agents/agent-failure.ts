@@ -50,7 +50,7 @@ export function describeAgentFailure(launch: AgentLaunch, error: unknown): strin
   if (error instanceof AgentRefusal)
     return needsSignIn(error)
       ? `agent-auth-required:${launch.id}:${message}`
-      : `${launch.name} could not finish: ${message.replace(/\.?$/, '.')} Try again.`
+      : `${launch.name} could not finish: ${message.replace(/[.?!]?$/, end => end || '.')} Try again.`
   if (code === 'ENOENT')
     return unavailableMessage(
       'binary-missing',

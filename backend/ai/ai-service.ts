@@ -136,9 +136,9 @@ export function createAiService(backend: Backend): Service & {
       ...createClientTools(threads, clientCalls),
       ...createBrowserTools(
         clientCalls,
-        // If the rule for a tool is "ask", the person has just allowed the call. Asking again would show a second question for
-        // it.
-        (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
+        () => settings().aiBrowserTools === true,
+        // Asking again would show a second question for the call.
+        (threadId, tool) => ownToolRules(threadId)(tool) === 'ask',
         async (threadId, title, input, kind) => {
           const { agent, record } = threads.get(threadId)
           const isAllowed = (await agent.session?.askPerson(title, input, kind)) === true

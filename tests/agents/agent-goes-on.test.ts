@@ -53,6 +53,8 @@ test('an agent that waits for its build goes on when that has ended, although it
   await thread.until(({ turns }) => turns.length === 8)
   const { backgroundTasks } = await thread.idle()
   expect(backgroundTasks.filter(({ state }) => state === 'running')).toHaveLength(1)
+  // A backend that is killed would leave the server running.
+  await backend.end()
 })
 
 test('an archived thread comes back when its agent goes on by itself', async () => {

@@ -143,6 +143,8 @@ test('an agent that waits for its own build is awaited, while a server that it h
     (await backend.invoke('list_ai_thread_summaries', null)).filter(({ background }) => background.running)
       .length
   await expect.poll(countServers).toBe(1)
+  // A backend that is killed would leave the server running.
+  await backend.end()
 })
 
 const question = `use suggest_next_step ${JSON.stringify({ ask: 'Which one?', blocked: true })}`

@@ -26,6 +26,7 @@ test.each([
     const tools = createBrowserTools(
       calls as unknown as ClientToolCalls,
       () => false,
+      () => false,
       ask,
       () => folder,
     )
@@ -35,3 +36,39 @@ test.each([
     expect(asked).toEqual(['Use the browser panes', ...files.map(path => `Read ${path} in the browser`)])
   },
 )
+
+test('an agent is asked by name about each page that it has not opened itself', async () => {
+  const page = (id: string) => ({
+    browser_id: id,
+    title: `Shop ${id}`,
+    url: 'http://localhost:3000/',
+    last_used: false,
+  })
+  const output = (name: string) =>
+    name === 'browser_list' ? { browsers: ['own', 'a', 'b'].map(page) } : { browser_id: 'own' }
+  const calls = {
+    call: async (_: string, { name }: { name: string }) => ({ success: true, output: output(name) }),
+  }
+  const asked: string[] = []
+  const tools = createBrowserTools(
+    calls as unknown as ClientToolCalls,
+    () => false,
+    () => false,
+    async (_thread, title) => {
+      asked.push(title)
+      return !title.includes('Shop b')
+    },
+    () => folder,
+  )
+  const run = async (name: string, input: Record<string, unknown>) =>
+    tools.find(tool => tool.name === name)!.run('thread', input)
+  await run('browser_open', { url: 'http://localhost:3000/' })
+  await run('browser_click', { browser_id: 'own' })
+  await Promise.all([run('browser_click', { browser_id: 'a' }), run('browser_type', { browser_id: 'a' })])
+  await expect(run('browser_click', { browser_id: 'b' })).rejects.toThrow('Shop b')
+  expect(asked).toEqual([
+    'Use the browser panes',
+    'Use the page “Shop a” (localhost:3000)',
+    'Use the page “Shop b” (localhost:3000)',
+  ])
+})

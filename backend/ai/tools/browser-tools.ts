@@ -11,6 +11,9 @@ import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
 const NAMES = new Set<string>(BROWSER_TOOLS.map(({ name }) => name))
 
+const USE = 'Use the browser panes'
+const YES = Promise.resolve(true)
+
 /** Accepts an agent's request to use a browser tool, because `createBrowserTools` asks the person itself. */
 export function judgeBrowserTool(
   { agent, threadId }: AiSessionView,
@@ -27,13 +30,26 @@ function findForeignFile(folder: string, address: unknown): string | null {
   return resolveInside(folder, path) ? null : path
 }
 
+/** An open page, as `browser_list` describes it. */
+interface OpenPage {
+  browser_id: string
+  url: string
+  title: string
+  /** The page that the agent has opened or used last. */
+  last_used: boolean
+}
+
 /**
  * Creates the tools with which agents use web pages. The person may be signed in on these pages, so they are asked once for each
- * thread. Each file outside of the thread's folder is asked about separately, also when a link has led there.
+ * thread, and once for each page that the agent hasn't opened itself. Each file outside of the thread's folder is asked about
+ * separately, also when a link has led there.
  */
 export function createBrowserTools(
   calls: ClientToolCalls,
-  isAllowed: (threadId: string, tool: string) => boolean,
+  /** Whether agents may use all pages without a question. */
+  isFree: () => boolean,
+  /** Whether the person has just allowed this call of the tool. */
+  isAsked: (threadId: string, tool: string) => boolean,
   ask: (threadId: string, title: string, input: unknown, kind: 'browser' | 'read') => Promise<boolean>,
   folderOf: (threadId: string) => string,
 ): AgentTool[] {
@@ -43,8 +59,9 @@ export function createBrowserTools(
     title: string,
     input: unknown,
     kind: 'browser' | 'read',
+    subject = title,
   ): Promise<void> {
-    const key = `${threadId} ${title}`
+    const key = `${threadId} ${subject}`
     // Calls that come while the question is open wait for the same answer.
     const answer = asked.get(key) ?? ask(threadId, title, input, kind)
     asked.set(key, answer)
@@ -57,15 +74,40 @@ export function createBrowserTools(
     const path = findForeignFile(folderOf(threadId), address)
     if (path) await consent(threadId, `Read ${path} in the browser`, { path }, 'read')
   }
-  return createPageTools(BROWSER_TOOLS, calls).map(tool => ({
+  const tools = createPageTools(BROWSER_TOOLS, calls)
+  const list = tools.find(({ name }) => name === 'browser_list')!
+  /** Asks about a page that the agent names. Returns false if there is no such page, or if it is the agent's own. */
+  async function consentToPage(
+    threadId: string,
+    { browser_id: id, ...input }: Record<string, unknown>,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
+    if (typeof id !== 'string' || !id) return false
+    let title = 'Use this page'
+    if (!asked.has(`${threadId} ${id}`)) {
+      const { browsers } = (await list.run(threadId, {}, signal)) as { browsers: OpenPage[] }
+      const page = browsers.find(({ browser_id: known }) => known === id)
+      if (!page || page.last_used) return false
+      title = `Use the page “${page.title}” (${URL.parse(page.url)?.host || page.url})`
+    }
+    await consent(threadId, title, input, 'browser', id)
+    return true
+  }
+  return tools.map(tool => ({
     ...tool,
     async run(threadId, input, signal) {
-      if (!isAllowed(threadId, tool.name))
-        await consent(threadId, 'Use the browser panes', { tool: tool.name, ...input }, 'browser')
+      const asks = { tool: tool.name, ...input }
+      if (!isFree()) {
+        // Somebody who lets the agent use a page of their own needs no question about those that it opens.
+        if (await consentToPage(threadId, asks, signal)) asked.set(`${threadId} ${USE}`, YES)
+        else if (!isAsked(threadId, tool.name)) await consent(threadId, USE, asks, 'browser')
+      }
       await consentToFile(threadId, input.url)
       const answer = await tool.run(threadId, input, signal)
-      const { url } = (answer instanceof ToolAnswer ? answer.output : answer) as { url?: unknown }
-      await consentToFile(threadId, url)
+      const output = (answer instanceof ToolAnswer ? answer.output : answer) as Record<string, unknown>
+      // Tools reach only the agent's own page if it names none.
+      if (!input.browser_id && output.browser_id) asked.set(`${threadId} ${String(output.browser_id)}`, YES)
+      await consentToFile(threadId, output.url)
       return answer
     },
   }))

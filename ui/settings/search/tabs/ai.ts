@@ -56,7 +56,7 @@ export const browserEntries = (): SettingsSearchEntry[] =>
       {
         keys: ['aiBrowserTools'],
         description:
-          'Let agents open, read, click through and screenshot browser panes. Off, each thread asks before its first browser action.',
+          'Let agents open, read, click through and screenshot browser panes. Off, each thread asks before its first browser action, and before it uses a page that you have opened.',
       },
     ],
   ])
