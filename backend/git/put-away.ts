@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { currentBranch } from './current-branch.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
+import { withoutOneWayFilters } from './one-way-filters.ts'
 import { exactPath, findCommit, type Repository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 
@@ -83,8 +84,10 @@ async function record(
   head: string,
   message: string,
   includeUntracked: boolean,
+  whole: Record<string, string>,
 ): Promise<Recorded> {
-  return await withOwnIndex(gitDir, async env => {
+  return await withOwnIndex(gitDir, async own => {
+    const env = { ...own, ...whole }
     const list = async (which: readonly string[], index = env) =>
       (await runGit(root, ['ls-files', '-z', ...which], { env: index })).split('\0').filter(Boolean)
     const listNew = async (...where: readonly string[]) => {
@@ -147,13 +150,15 @@ export async function putAway(
   includeUntracked: boolean,
 ): Promise<string | null> {
   const { gitDir, root } = repository
+  const whole = await withoutOneWayFilters(root)
   for (let tries = 1; ; tries++) {
     const head = await findCommit(root, 'HEAD')
     if (!head) throw new GitError('There is no commit yet. Nothing can be stashed before the first one.')
     const subject = await describe(root, message)
-    const { stash, tree } = await record(repository, head, subject, includeUntracked)
+    const { stash, tree } = await record(repository, head, subject, includeUntracked, whole)
     if (!stash) return null
-    const { refusal, failure } = await withOwnIndex(gitDir, async env => {
+    const { refusal, failure } = await withOwnIndex(gitDir, async own => {
+      const env = { ...own, ...whole }
       await runGit(root, ['read-tree', '--reset', tree], { env })
       await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
       const clear = (...options: readonly string[]) =>

@@ -118,6 +118,7 @@ test('files written during a stash are kept', async () => {
   repo.git('add', 'busy')
   // Git runs this filter while it stores the file. It plays an agent that writes files at that moment.
   repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
+  repo.git('config', 'filter.agent.smudge', 'tee')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
   await expect(stash()).rejects.toThrow('Files are being written here just now')
   expect([read('late'), read('file'), status().length, await listStashes({ cwd })]).toEqual([
@@ -274,4 +275,26 @@ test.each([
   expect([status(), read('file')]).toEqual([[''], 'a\n'])
   await gitChanges.popStash({ cwd, stashId: stash!.id })
   expect(status()).toEqual(['D  file', ...(name ? [`A  file/${name}`] : [])])
+})
+
+test('a stash gives back what a filter leaves out of commits, such as the outputs of notebooks', async () => {
+  repo.write('.gitattributes', '*.ipynb filter=strip\n')
+  repo.write('known.ipynb', 'source\n\nend\n')
+  repo.write('other.ipynb', 'source\n')
+  repo.git('config', 'filter.strip.clean', 'grep -v output')
+  repo.git('config', 'filter.strip.smudge', 'cat')
+  repo.git('config', 'filter.strip.required', 'true')
+  repo.commit('first')
+  const written = {
+    'known.ipynb': 'new source\n\noutput\nend\n',
+    'other.ipynb': 'source\noutput\n',
+    'new.ipynb': 'output\n',
+  }
+  for (const [name, text] of Object.entries(written)) repo.write(name, text)
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  expect([status(), read('known.ipynb')]).toEqual([[''], 'source\n\nend\n'])
+  await gitChanges.popStash({ cwd, stashId: stash!.id })
+  expect(Object.keys(written).map(read)).toEqual(Object.values(written))
+  expect(status()).toEqual([' M known.ipynb', '?? new.ipynb'])
+  expect(repo.git('diff', '--numstat', 'known.ipynb')).toMatch(/^1\t1\t/)
 })
