@@ -104,9 +104,12 @@ export function createBrowserTools(
       }
       await consentToFile(threadId, input.url)
       const answer = await tool.run(threadId, input, signal)
-      const output = (answer instanceof ToolAnswer ? answer.output : answer) as Record<string, unknown>
+      const output = (answer instanceof ToolAnswer ? answer.output : answer) as {
+        browser_id?: string
+        url?: unknown
+      }
       // Tools reach only the agent's own page if it names none.
-      if (!input.browser_id && output.browser_id) asked.set(`${threadId} ${String(output.browser_id)}`, YES)
+      if (!input.browser_id && output.browser_id) asked.set(`${threadId} ${output.browser_id}`, YES)
       await consentToFile(threadId, output.url)
       return answer
     },
