@@ -134,7 +134,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       `--enable-features=${FEATURES.join(',')}`,
       `--disable-features=${[...FEATURES_OFF, ...(form === 'plain' ? PLAIN_FEATURES_OFF : [])].join(',')}`,
       `--host-resolver-rules=${rules.join(',')}`,
-      ...(headless ? ['--headless=new', '--screen-info={1100x700}'] : []),
+      ...(headless ? ['--headless=new', '--screen-info={1280x800}'] : []),
       ...machineSettings(),
       ...sandbox,
     ],
