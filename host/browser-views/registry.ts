@@ -76,8 +76,10 @@ export class BrowserViewRegistry {
     if (!view) throw new Error(`Browser ${browserId} is not open; open a browser pane first`)
     return view
   }
-  stateOf({ browserId, guest }: RegisteredView): BrowserViewState {
-    return { browserId, ...guest.state() }
+  stateOf({ browserId, guest, opener }: RegisteredView): BrowserViewState {
+    const state = guest.state()
+    // What was entered in the page below a popup would be lost with the pane, too.
+    return { browserId, ...state, written: state.written || opener?.guest.state().written === true }
   }
 
   /** Waits for the embedded page, as the request can arrive before it. */
@@ -187,7 +189,7 @@ export class BrowserViewRegistry {
       view.opening = { url, isOver }
       if (isArtifact) {
         if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })
-      } else if (!isOver) guest.navigate(url).catch(() => {})
+      } else if (!isOver) (view.opened ?? guest).navigate(url).catch(() => {})
     })
     hear('dialog', ({ url, ...dialog }: GuestDialog) => {
       if (browserId.startsWith(CAPTURE_VIEW)) return void guest.answerDialog(dialog.id, false).catch(() => {})
