@@ -348,8 +348,10 @@ export class Thread {
     if (this.work.state !== 'waits' || this.goal.wake()) return
     const { author, source } = this.view.turns.findLast(isPrompt) ?? {}
     const prompt = { ...toSteering(ENDED_COMMAND), author, source }
-    if (this.spentBudget) this.queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
-    else this.begin(prompt, { recordHistory: false })
+    if (!this.spentBudget) this.begin(prompt, { recordHistory: false })
+    // Several commands may end before the budget is raised, and one prompt is enough for all of them.
+    else if (!this.view.queuedPrompts.some(({ text }) => text === ENDED_COMMAND))
+      this.queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
   }
   /** Names the background command whose end has made the agent go on. */
   private async noteWaker(turnId: string): Promise<void> {
