@@ -106,7 +106,7 @@ test('selected lines of a diff are sent with their signs and the whole path of t
   expect(got).toContain('\n const price = 1\n-const rate = 2\n+const rate = 4')
 })
 
-test("an agent that suggests a command doesn't get hidden commands", async () => {
+test('an agent that suggests a command gets only output that the person adds, without hidden commands', async () => {
   await find('New terminal')
   const composer = page.getByLabel('Command', { exact: true }).first()
   const blocks = () => page.locator('[data-block-header]').count()
@@ -117,7 +117,12 @@ test("an agent that suggests a command doesn't get hidden commands", async () =>
   }
   await composer.fill('# list all files')
   await composer.press('Enter')
-  const got = await received('list all files')
+  expect(await received('list all files')).not.toContain('seen')
+  await page.getByRole('button', { name: 'Modify' }).click()
+  await page.getByLabel('Also send what the last commands printed').check()
+  await page.getByLabel('What the command should do').fill('by size')
+  await page.keyboard.press('Enter')
+  const got = await received('by size')
   expect(got).toContain('$ echo seen\nseen')
   expect(got).not.toContain('hidden-word')
 })
