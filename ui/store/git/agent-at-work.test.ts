@@ -159,6 +159,19 @@ test('a command that git would refuse is tried without a question, and its failu
   expect([questions.length, backend.countCalls('checkout_git_commit')]).toEqual([1, 0])
 })
 
+test('the end of a bisect names the commits that it would leave behind', async () => {
+  const { backend, questions } = await openShop({ cwd: '/elsewhere' })
+  const { useVelmora } = await import('../useVelmora.ts')
+  const { summary } = useVelmora().state.git.repoSnapshots['id:/shop/web']!
+  Object.assign(summary, { detached: true, operation: { kind: 'bisect', conflictedPaths: [] } })
+  backend.answers.describe_detached_git_commits = () => 'One commit is on no branch:\nf0ae7e5 Mend the till'
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  expect(await useGitCommitActions().abortOperation('id:/shop/web', '/shop/web')).toBe(false)
+  expect(questions).toEqual([
+    expect.stringMatching(/f0ae7e5 Mend the till\n\nMake a branch first to keep it\.$/),
+  ])
+})
+
 test("a checkout asked for in a worktree's pane says that it switches the project's own folder", async () => {
   const { backend, questions } = await openShop({ cwd: '/elsewhere' })
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')

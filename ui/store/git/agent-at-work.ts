@@ -73,10 +73,16 @@ export const foreseeChange =
   }
 
 /** Describes the commits of a detached HEAD that no branch contains, and a checkout would lose; null if there are none. */
-export async function describeCommitsLeft(projectId: string): Promise<string | null> {
-  const { getGitRepoSnapshot, getProjectById } = useVelmora()
-  const cwd = getProjectById(projectId)?.path
-  if (!cwd || !getGitRepoSnapshot(projectId)?.summary.detached) return null
+export async function describeCommitsLeft(
+  projectId: string,
+  worktreePath: string | null = null,
+): Promise<string | null> {
+  const { getGitLinkedWorktreeSnapshot, getGitRepoSnapshot, getProjectById } = useVelmora()
+  const cwd = worktreePath ?? getProjectById(projectId)?.path
+  const snapshot = worktreePath
+    ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
+    : getGitRepoSnapshot(projectId)
+  if (!cwd || !snapshot?.summary.detached) return null
   const commits = await invokeBackend('describe_detached_git_commits', { cwd }).catch(() => null)
   return commits && `${commits}\n\nMake a branch first to keep ${commits.startsWith('One') ? 'it' : 'them'}.`
 }

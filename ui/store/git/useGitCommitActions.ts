@@ -239,9 +239,11 @@ export function useGitCommitActions(): GitCommitActions {
       // A merge in a worktree commits the uncommitted changes first. Aborting it keeps these commits.
       const kept = worktree && operation?.kind === 'merge' && 'Commits from before the merge stay.'
       const atWork = describeAgentAtWork(projectId, 'with the restored files', worktree && cwd)
+      // A bisect ends where it began, and a repair that was committed at the faulty commit stays behind.
+      const left = operation?.kind === 'bisect' && (await describeCommitsLeft(projectId, worktree && cwd))
       const isSure = await ask({
         title: 'Abort operation?',
-        description: [what, kept, atWork].filter(Boolean).join(' '),
+        description: [[what, kept, atWork].filter(Boolean).join(' '), left].filter(Boolean).join('\n\n'),
         confirmLabel: 'Abort',
       })
       return isSure && (await control('abort', store.abortGitOperation, [projectId, cwd], operation))
