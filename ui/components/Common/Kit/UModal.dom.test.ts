@@ -43,14 +43,17 @@ test.each([
   dialog.unmount()
 })
 
-test('a press outside doesn’t close a question that needs an answer', async () => {
+test.each([
+  ['needs an answer', { 'data-needs-answer': '' }],
+  ['is being saved', { dismissible: false }],
+])('a press outside doesn’t close a dialog that %s', async (_, attrs) => {
   const opens: boolean[] = []
   const dialog = mount(UModal, {
     attachTo: document.body,
     attrs: {
+      ...attrs,
       open: true,
       title: 'Merge?',
-      'data-needs-answer': '',
       'onUpdate:open': (open: boolean) => opens.push(open),
     },
   })

@@ -78,7 +78,7 @@ export default defineComponent({
         // click that has opened the dialog.
         if (event.defaultPrevented) return
         event.preventDefault()
-        if (!hasWords() && !props.dataNeedsAnswer) closeByClick()
+        if (attrs.dismissible !== false && !hasWords() && !props.dataNeedsAnswer) closeByClick()
       },
     }
     return () =>
