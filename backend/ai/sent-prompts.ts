@@ -4,6 +4,8 @@ import type { Backend, Service } from '../service.ts'
 import { ThreadStore } from './thread-store.ts'
 
 const MAX_PROMPTS = 100
+/** Automations may have made thousands of threads, without a prompt of the person. */
+const MAX_THREADS = 100
 
 /**
  * Lists the latest prompts that the person has sent in a project, so that the composer can recall them. They are read from the
@@ -18,7 +20,7 @@ export function createSentPrompts(backend: Backend): Service {
         const threads = sql
           .prepare(
             `SELECT thread FROM ai_summary WHERE coalesce(body ->> '$.projectRootPath', body ->> '$.cwd') = ?
-              ORDER BY body ->> '$.updatedAt' DESC`,
+              AND body ->> '$.turnCount' > 0 ORDER BY body ->> '$.updatedAt' DESC LIMIT ${MAX_THREADS}`,
           )
           .pluck()
           .all(root)
