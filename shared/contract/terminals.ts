@@ -85,6 +85,8 @@ export interface ShellState {
   sawMarks: boolean
   /** Whether the shell waits for a command. */
   atPrompt: boolean
+  /** Set if all commands ran in a former shell. The next one finds none of the variables that they have set. */
+  isNew?: boolean
   bracketedPaste: boolean
   unfinished?: UnfinishedLine | null
   /** Text that was typed during a command which didn't read it. It is now at the shell's hidden prompt. */

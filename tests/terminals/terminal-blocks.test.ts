@@ -61,6 +61,10 @@ test('nothing that a shell prints is lost between its commands, and all is there
   app = await openApp({ folder, env: { SHELL: '/bin/bash' } })
   ;({ page } = app)
   await expect.poll(() => shown(page)).toEqual(before)
+  const newShell = page.getByText('New shell', { exact: true })
+  await newShell.waitFor()
+  await run(page, 'seq 1')
+  await expect.poll(() => newShell.count()).toBe(0)
 })
 
 test('Tab completes an alias that only the shell knows, and Enter runs it', async () => {

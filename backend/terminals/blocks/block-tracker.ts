@@ -505,7 +505,7 @@ export class BlockTracker {
     this.submitted = null
     this.keys.dropLine()
     this.enter('running', at)
-    this.list.changeShell({ atPrompt: false, bracketedPaste: false, typedAhead: null })
+    this.list.changeShell({ atPrompt: false, bracketedPaste: false, typedAhead: null, isNew: false })
   }
   private end(exitCode: number | null, endedAt: number | null, at: number, behind = at): void {
     const block = this.list.last
@@ -605,7 +605,7 @@ export class BlockTracker {
     else if (this.unprompted) this.addPrinted(this.readHooks(), this.gapStart)
     this.jobs = []
     this.enter('starting', this.offset)
-    this.list.changeShell({ atPrompt: false, bracketedPaste: false })
+    this.list.changeShell({ atPrompt: false, bracketedPaste: false, isNew: true })
   }
 
   store(): StoredBlocks {
@@ -624,6 +624,7 @@ export class BlockTracker {
   /** Restores the blocks after a restart. `endOffset` is where the stored output ends in the new stream. */
   restore(stored: StoredBlocks, endOffset: number): void {
     this.list.restore(stored.blocks, stored.endOffset)
+    this.list.changeShell({ isNew: true })
     this.greeting = stored.greeting ?? ''
     this.move(stored.endOffset - endOffset, endOffset)
   }

@@ -25,6 +25,8 @@ export interface TerminalBlockStream {
   /** Whether the shell marks where its commands begin and end. Without such marks, there are no blocks. */
   sawMarks: Readonly<Ref<boolean>>
   atPrompt: Readonly<Ref<boolean>>
+  /** Whether all commands ran in a former shell. */
+  isNewShell: Readonly<Ref<boolean>>
   bracketedPaste: () => boolean
   /** The last line that the shell found incomplete and cancelled, such as a loop without its end. It returns to the composer. */
   unfinished: Readonly<Ref<UnfinishedLine | null>>
@@ -64,6 +66,7 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
   const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
   const sawMarks = ref(false)
   const atPrompt = ref(false)
+  const isNewShell = ref(false)
   const unfinished = shallowRef<UnfinishedLine | null>(null)
   const typedAhead = shallowRef<UnfinishedLine | null>(null)
   const revision = ref(0)
@@ -81,6 +84,7 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
     }
     sawMarks.value = store.shell.sawMarks
     atPrompt.value = store.shell.atPrompt
+    isNewShell.value = store.shell.isNew === true
     revision.value = store.revision
     liveBlockId.value = filter.liveBlockId
   }
@@ -94,6 +98,7 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
     blocks,
     sawMarks,
     atPrompt,
+    isNewShell,
     bracketedPaste: () => store.shell.bracketedPaste,
     unfinished,
     typedAhead,

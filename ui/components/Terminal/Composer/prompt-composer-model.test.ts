@@ -34,6 +34,7 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
     bracketedPaste: () => bracketedPaste,
     unfinished: shallowRef<UnfinishedLine | null>(null),
     typedAhead,
+    isNewShell: ref(false),
     readRecentText: () => Promise.resolve(''),
   }
   const create = () =>
