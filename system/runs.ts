@@ -138,7 +138,7 @@ export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SI
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 const LOOK_MS = 15
-function ask(pid: number, signal = chooseEnd(pid)): void {
+export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   sendSignal(pid, signal)
   // A stopped process ends only when it continues.
   sendSignal(pid, 'SIGCONT')
@@ -181,12 +181,12 @@ export async function interruptProcesses(
   const asked = processes.filter(({ pid }) => !ignoresInterrupt(pid))
   const held = new Set(asked.filter(continuesAfterInterrupt))
   for (const { pid } of held) sendSignal(pid, 'SIGSTOP')
-  for (const one of asked) if (!held.has(one)) ask(one.pid, 'SIGINT')
+  for (const one of asked) if (!held.has(one)) askToEnd(one.pid, 'SIGINT')
   // What a script does at its end, such as removing a lock, comes after the programs that it waits for.
   const release = async ({ pid }: Process) => {
     const below = listDescendants(pid, asked).map(one => one.pid)
     await waitForEnd(below, isOver)
-    ask(pid)
+    askToEnd(pid)
   }
   await Promise.all([...held].map(release))
   await waitForEnd(
@@ -212,7 +212,7 @@ export async function endProcesses(
   const killed = new Set<number>()
   const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
   for (let pids = await next(); pids.length; pids = await next()) {
-    for (const pid of pids) if (!asked.has(pid)) ask(pid)
+    for (const pid of pids) if (!asked.has(pid)) askToEnd(pid)
     for (const pid of pids) asked.add(pid)
     await waitForEnd(pids, isOver)
     for (const pid of pids.filter(isRunning)) {

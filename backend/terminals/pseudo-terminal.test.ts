@@ -107,6 +107,20 @@ test('a queue worker finishes its job after "Stop" and after Ctrl+C, and can be 
   await hurried.exit
 })
 
+test('"Stop" lets a program save that goes on after Ctrl+C has ended its script', async () => {
+  const { terminal, output, exit } = run(
+    `"${process.execPath}" -e "process.on('SIGINT', () => console.log('heard'))
+      process.on('SIGTERM', () => process.exit(console.log('saved')))
+      setInterval(() => {}, 1000); console.log('up')" & exec sleep 60`,
+  )
+  await expect.poll(output).toContain('up')
+  terminal.write('\x03')
+  await expect.poll(output).toMatch(/heard.*Waiting for the end of/s)
+  void terminal.stop(Infinity)
+  await exit
+  expect(output()).toContain('saved')
+})
+
 test.runIf(process.platform === 'linux')('a program that outlives its script is named', async () => {
   const { output, exit } = run(`(trap '' HUP; exec sleep 60) & echo "left $!"; sleep 0.1`)
   expect(await exit).toBe(0)
