@@ -114,16 +114,18 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   const { state } = await api.act(browserId, { type: 'waitFor' })
   return clientToolSuccess(browserToolState(state))
 }
-const list: Tool = async (_, { threadId }) =>
-  clientToolSuccess({
-    browsers: collectBrowserTargets().map(({ agentThreadId, artifactId, browserId, title, url }) => ({
+const list: Tool = async (_, { threadId }) => {
+  const own = findAgentPage(threadId)?.browserId
+  return clientToolSuccess({
+    browsers: collectBrowserTargets().map(({ artifactId, browserId, title, url }) => ({
       browser_id: browserId,
       url,
       title,
-      last_used: agentThreadId === threadId,
+      last_used: browserId === own,
       ...(artifactId && { kind: 'artifact', artifact_id: artifactId }),
     })),
   })
+}
 
 const tools: Readonly<Record<string, Tool>> = {
   browser_list: list,
