@@ -56,6 +56,7 @@ export class Guest implements GuestPage {
   /** Time of the last click or key in the page; for artifacts only those in their own frames. */
   private pressedAt = -Infinity
   private gaveFileAt: number | null = null
+  private windowWanted = false
   /** During a screenshot the page is made to believe that it has the focus. */
   private isPosing = false
   /** Id of the open dialog that blocks the page. */
@@ -208,6 +209,7 @@ export class Guest implements GuestPage {
       this.change({ blockedSites: [...blockedSites, site] })
   }
   private followFrames(session: BrowserSession): void {
+    session.on('Page.windowOpen', ({ userGesture }) => (this.windowWanted = Boolean(userGesture)))
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       // With the reason "swap", the frame isn't gone, but continues in another process.
@@ -223,6 +225,9 @@ export class Guest implements GuestPage {
   }
   keepSessionCookies(): Promise<void> {
     return keepSessionCookies(this.session)
+  }
+  isWindowWanted(): boolean {
+    return this.windowWanted
   }
   wasJustPressed(): boolean {
     return performance.now() - this.pressedAt <= PRESS_MS
