@@ -229,13 +229,21 @@ export const listGroup = (first: number): Process[] =>
     first,
   )
 
-let leftOvers: Promise<void> | undefined
 const LEFT_OVER_MS = 2000
-/** Ends the runs that were left when the backend was killed. */
+const isLeftOver = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
+const isOfScript = (mark: string) => mark.includes('.script-')
+/** Ends agents and tunnels that were left when the backend was killed. */
 export const endLeftOvers = (): Promise<void> =>
-  (leftOvers ??= (async () => {
-    const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
-    const scripts = await listMarked(mark => isLeft(mark) && mark.includes('.script-'))
-    await interruptProcesses(scripts, after(LEFT_OVER_MS))
-    await endProcesses(() => listMarked(isLeft), LEFT_OVER_MS)
+  endProcesses(() => listMarked(mark => isLeftOver(mark) && !isOfScript(mark)), LEFT_OVER_MS)
+
+let lostScripts: Promise<void> | undefined
+/**
+ * Ends scripts that were left when the backend was killed. Call it only if there were any, because programs that were meant to outlive
+ * their script, as with `nohup`, look the same.
+ */
+export const endLostScripts = (): Promise<void> =>
+  (lostScripts ??= (async () => {
+    const list = () => listMarked(mark => isLeftOver(mark) && isOfScript(mark))
+    await interruptProcesses(await list(), after(LEFT_OVER_MS))
+    await endProcesses(list, LEFT_OVER_MS)
   })())
