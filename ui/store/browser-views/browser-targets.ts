@@ -72,7 +72,7 @@ export async function resolveBrowserTarget(
     api,
     onTarget,
     threadId,
-  }: { api: BrowserViewApi; threadId: string; onTarget: (browserId: string) => void },
+  }: { api: BrowserViewApi; threadId: string; onTarget: (browserId: string, isGiven: boolean) => void },
   browserId: string | undefined,
 ): Promise<BrowserTarget> {
   const target = browserId
@@ -85,6 +85,6 @@ export async function resolveBrowserTarget(
   // If the pane wasn't shown since the start, its page isn't loaded yet. It is loaded now, but stays hidden.
   if (!browserViewStates.has(target.browserId))
     await ensureBrowserView(api, target.browserId, target.url, target.partition)
-  onTarget(target.browserId)
+  onTarget(target.browserId, true)
   return target
 }
