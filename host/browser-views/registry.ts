@@ -146,7 +146,7 @@ export class BrowserViewRegistry {
     // A web page can't lead to a local file, but a local page can.
     const isAllowed =
       isPopupUrl(address) || (isNavigableUrl(address) && guest.state().url.startsWith('file:'))
-    return { value: false, ...(isAllowed && guest.wasJustPressed() && { text: address }) }
+    return { value: false, ...(isAllowed && guest.mayOpenTab() && { text: address }) }
   }
   /**
    * Shows the popup that a page has opened in place of the page, until it closes. False if there is none, or if nobody asked for it:

@@ -170,8 +170,8 @@ export interface GuestPage {
   closeWindow(): Promise<void>
   /** Whether somebody had clicked or pressed a key in the frame that opened the page's last window, shortly before that. */
   isWindowWanted(): boolean
-  /** Whether the page was clicked, or a key pressed there, within the last second. */
-  wasJustPressed(): boolean
+  /** Whether the page may open a tab: one after each click or key, as it could fill the window with tabs otherwise. */
+  mayOpenTab(): boolean
   openDevTools(): Promise<void>
   on(
     event:
