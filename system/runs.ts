@@ -138,7 +138,7 @@ export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SI
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 const LOOK_MS = 15
-function ask(pid: number, signal = chooseEnd(pid)): void {
+export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   sendSignal(pid, signal)
   // A stopped process ends only when it continues.
   sendSignal(pid, 'SIGCONT')
@@ -181,12 +181,12 @@ export async function interruptProcesses(
   const asked = processes.filter(({ pid }) => !ignoresInterrupt(pid))
   const held = new Set(asked.filter(continuesAfterInterrupt))
   for (const { pid } of held) sendSignal(pid, 'SIGSTOP')
-  for (const one of asked) if (!held.has(one)) ask(one.pid, 'SIGINT')
+  for (const one of asked) if (!held.has(one)) askToEnd(one.pid, 'SIGINT')
   // What a script does at its end, such as removing a lock, comes after the programs that it waits for.
   const release = async ({ pid }: Process) => {
     const below = listDescendants(pid, asked).map(one => one.pid)
     await waitForEnd(below, isOver)
-    ask(pid)
+    askToEnd(pid)
   }
   await Promise.all([...held].map(release))
   await waitForEnd(
@@ -212,7 +212,7 @@ export async function endProcesses(
   const killed = new Set<number>()
   const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
   for (let pids = await next(); pids.length; pids = await next()) {
-    for (const pid of pids) if (!asked.has(pid)) ask(pid)
+    for (const pid of pids) if (!asked.has(pid)) askToEnd(pid)
     for (const pid of pids) asked.add(pid)
     await waitForEnd(pids, isOver)
     for (const pid of pids.filter(isRunning)) {
@@ -229,13 +229,21 @@ export const listGroup = (first: number): Process[] =>
     first,
   )
 
-let leftOvers: Promise<void> | undefined
 const LEFT_OVER_MS = 2000
-/** Ends the runs that were left when the backend was killed. */
+const isLeftOver = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
+const isOfScript = (mark: string) => mark.includes('.script-')
+/** Ends agents and tunnels that were left when the backend was killed. */
 export const endLeftOvers = (): Promise<void> =>
-  (leftOvers ??= (async () => {
-    const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
-    const scripts = await listMarked(mark => isLeft(mark) && mark.includes('.script-'))
-    await interruptProcesses(scripts, after(LEFT_OVER_MS))
-    await endProcesses(() => listMarked(isLeft), LEFT_OVER_MS)
+  endProcesses(() => listMarked(mark => isLeftOver(mark) && !isOfScript(mark)), LEFT_OVER_MS)
+
+let lostScripts: Promise<void> | undefined
+/**
+ * Ends scripts that were left when the backend was killed. Call it only if there were any, because programs that were meant to outlive
+ * their script, as with `nohup`, look the same.
+ */
+export const endLostScripts = (): Promise<void> =>
+  (lostScripts ??= (async () => {
+    const list = () => listMarked(mark => isLeftOver(mark) && isOfScript(mark))
+    await interruptProcesses(await list(), after(LEFT_OVER_MS))
+    await endProcesses(list, LEFT_OVER_MS)
   })())

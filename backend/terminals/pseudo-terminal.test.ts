@@ -1,3 +1,4 @@
+import { isRunning } from '@system/processes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
@@ -107,12 +108,37 @@ test('a queue worker finishes its job after "Stop" and after Ctrl+C, and can be 
   await hurried.exit
 })
 
-test.runIf(process.platform === 'linux')('a program that outlives its script is named', async () => {
-  const { output, exit } = run(`(trap '' HUP; exec sleep 60) & echo "left $!"; sleep 0.1`)
-  expect(await exit).toBe(0)
-  process.kill(Number(/left (\d+)/.exec(output())![1]))
-  expect(output()).toContain('Goes on after this script: sleep 60')
+test('"Stop" lets a program save that goes on after Ctrl+C has ended its script', async () => {
+  const { terminal, output, exit } = run(
+    `"${process.execPath}" -e "process.on('SIGINT', () => console.log('heard'))
+      process.on('SIGTERM', () => process.exit(console.log('saved')))
+      setInterval(() => {}, 1000); console.log('up')" & exec sleep 60`,
+  )
+  await expect.poll(output).toContain('up')
+  terminal.write('\x03')
+  await expect.poll(output).toMatch(/heard.*Waiting for the end of/s)
+  void terminal.stop(Infinity)
+  await exit
+  expect(output()).toContain('saved')
 })
+
+test.runIf(process.platform === 'linux')(
+  'a program that outlives its script is named, and ended by the next start only if Orvo was killed',
+  async () => {
+    vi.stubEnv('ORVO_DATA', `/of-this-test-${process.pid}`)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { output, exit } = run(`nohup sleep 60 >/dev/null 2>&1 & echo "left $!"; sleep 0.2`)
+    expect(await exit).toBe(0)
+    expect(output()).toContain('Goes on after this script: sleep 60')
+    const id = Number(/left (\d+)/.exec(output())![1])
+    vi.resetModules()
+    const next = await import('@system/runs.ts')
+    await next.endLeftOvers()
+    expect(isRunning(id)).toBe(true)
+    await next.endLostScripts()
+    expect(isRunning(id)).toBe(false)
+  },
+)
 
 const SERVER = `"${process.execPath}" -e "process.on('SIGINT', () => process.exit(console.log('saved')))
   process.stdin.resume(); console.log('up')"`

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
 import { describeProcess, listProcesses, type Process, readProcess } from '@system/processes.ts'
 import {
+  askToEnd,
   beginTerminalRun,
   createRunMark,
   endProcesses,
@@ -104,8 +105,8 @@ export class PseudoTerminal {
   private stopping: Promise<void> | undefined
   /** Time up to which a program may save after it was asked to end. */
   private patientUntil = Infinity
-  /** Ids of the processes that were asked to end, and save now. A second request would make many of them give that up. */
-  private readonly asked = new Set<number>()
+  /** Ids of the processes that a typed Ctrl+C has reached. They may save now, and a second request would make many give that up. */
+  private readonly interrupted = new Set<number>()
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -250,7 +251,7 @@ export class PseudoTerminal {
   private noteInterrupt(): void {
     if (!this.hasMode('isig')) return
     for (const { front, group, pid } of this.listNext())
-      if (front === group && !ignoresInterrupt(pid)) this.asked.add(pid)
+      if (front === group && !ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /** Lists the processes to end next: first the command in front, then those that a script has left behind. */
   private listNext(): Process[] {
@@ -296,7 +297,7 @@ export class PseudoTerminal {
     const late = setTimeout(() => {
       if (this.tell('Waiting for the end of', list())) this.options.onRest?.()
     }, QUICK_MS)
-    await endProcesses(list, () => performance.now() > soonest && isLate(), this.asked)
+    await endProcesses(list, () => performance.now() > soonest && isLate(), new Set(this.interrupted))
     clearTimeout(late)
   }
   /**
@@ -327,8 +328,11 @@ export class PseudoTerminal {
     if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
     await interruptProcesses(next, this.watchPatience())
     if (this.code === null) {
-      this.asked.clear()
+      this.interrupted.clear()
       await this.endRest()
+    } else {
+      // The script has ended, and `endWithScript` waits for its programs. Those that go on after a typed Ctrl+C weren't asked yet.
+      for (const { pid } of this.listNext()) if (this.interrupted.has(pid)) askToEnd(pid)
     }
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')

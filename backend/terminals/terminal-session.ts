@@ -19,7 +19,7 @@ import {
   ENDED_WITH_APP,
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
-import { endLeftOvers } from '@system/runs.ts'
+import { endLostScripts } from '@system/runs.ts'
 import { toRealPath } from '@system/places.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
@@ -498,7 +498,7 @@ export class TerminalSession {
   restore(stored: StoredSession, output: OutputRing | null, printedSince = 0): void {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
-    if (lost) void endLeftOvers()
+    if (lost && this.kind !== 'shell') void endLostScripts()
     this.restartsWhenShown = stored.status !== 'exited'
     this.exitCode = stored.exitCode
     this.branch = stored.branch

@@ -146,12 +146,16 @@ export class BrowserViewRegistry {
     // A web page can't lead to a local file, but a local page can.
     const isAllowed =
       isPopupUrl(address) || (isNavigableUrl(address) && guest.state().url.startsWith('file:'))
-    return { value: false, ...(isAllowed && guest.wasJustPressed() && { text: address }) }
+    return { value: false, ...(isAllowed && guest.mayOpenTab() && { text: address }) }
   }
-  /** Shows the popup that a page has opened in place of the page, until it closes. False if there is none. */
+  /**
+   * Shows the popup that a page has opened in place of the page, until it closes. False if there is none, or if nobody asked for it:
+   * an advertisement in the page could otherwise take what the person is typing there.
+   */
   async showOpened(view: RegisteredView): Promise<boolean> {
     for (const until = Date.now() + WINDOW_MS; !view.opened && Date.now() < until;) await rest(20)
-    if (!view.opened || view.opener || this.views.get(view.browserId) !== view) return false
+    const isFree = !view.opener && this.views.get(view.browserId) === view
+    if (!view.opened || !isFree || !view.guest.isWindowWanted()) return false
     this.news.state(this.stateOf(this.show(view.browserId, view.opened, view)))
     return true
   }

@@ -15,6 +15,8 @@ export const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
 /** How long after a click or key press a navigation counts as requested by the person. */
 const PRESS_MS = 1000
+/** How long a click or key lets a web page open a tab. Browsers allow as much for popups, and a busy window may need it. */
+const TAB_MS = 5000
 const MAX_BLOCKED = 20
 let dialogs = 0
 const SEND_AGAIN =
@@ -55,7 +57,10 @@ export class Guest implements GuestPage {
   private readonly frames = new Set<string>()
   /** Time of the last click or key in the page; for artifacts only those in their own frames. */
   private pressedAt = -Infinity
+  /** Times of the last clicks and keys that haven't opened a tab yet. */
+  private presses: number[] = []
   private gaveFileAt: number | null = null
+  private windowWanted = false
   /** During a screenshot the page is made to believe that it has the focus. */
   private isPosing = false
   /** Id of the open dialog that blocks the page. */
@@ -183,7 +188,10 @@ export class Guest implements GuestPage {
       guardKeys(this.pipe, this.session, {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
-        pressed: () => (this.pressedAt = performance.now()),
+        pressed: () => {
+          this.pressedAt = performance.now()
+          this.presses = [...this.recentPresses(), this.pressedAt]
+        },
         focusMoved: () => {
           if (!this.isPosing) this.events.emit('focusMoved')
         },
@@ -208,6 +216,7 @@ export class Guest implements GuestPage {
       this.change({ blockedSites: [...blockedSites, site] })
   }
   private followFrames(session: BrowserSession): void {
+    session.on('Page.windowOpen', ({ userGesture }) => (this.windowWanted = Boolean(userGesture)))
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       // With the reason "swap", the frame isn't gone, but continues in another process.
@@ -218,14 +227,23 @@ export class Guest implements GuestPage {
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
   wantsToOpen(url: string, userGesture = true, hasOpener = false): void {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
-    const pressed = this.partition !== ARTIFACT_PARTITION || this.wasJustPressed()
+    const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener })
   }
   keepSessionCookies(): Promise<void> {
     return keepSessionCookies(this.session)
   }
-  wasJustPressed(): boolean {
-    return performance.now() - this.pressedAt <= PRESS_MS
+  isWindowWanted(): boolean {
+    return this.windowWanted
+  }
+  private recentPresses(): number[] {
+    const limit = this.partition === ARTIFACT_PARTITION ? PRESS_MS : TAB_MS
+    return this.presses.filter(at => performance.now() - at <= limit)
+  }
+  mayOpenTab(): boolean {
+    const [press, ...others] = this.recentPresses()
+    this.presses = others
+    return press !== undefined
   }
   /** The browser shows an error page of its own, from which the reason is read. */
   private async tellFailure(url: string): Promise<void> {

@@ -9,6 +9,8 @@ interface Cookie {
   secure: boolean
   /** The cookie has no expiry date, so the browser drops it when it ends. */
   session: boolean
+  /** The cookie belongs to an anonymous frame, and nothing names that frame. */
+  partitionKeyOpaque?: boolean
 }
 
 /** The longest lifetime that browsers accept, in seconds. */
@@ -23,7 +25,8 @@ export async function keepSessionCookies(session: BrowserSession): Promise<void>
   const { cookies } = await session.send<{ cookies: Cookie[] }>('Network.getAllCookies')
   const expires = Date.now() / 1000 + LIFETIME_S
   const kept = cookies
-    .filter(cookie => cookie.session)
+    // Set anew, the cookie of an anonymous frame would replace the one by which the person is signed in to the same site.
+    .filter(cookie => cookie.session && !cookie.partitionKeyOpaque)
     .map(({ domain, ...cookie }) => ({
       ...cookie,
       expires,

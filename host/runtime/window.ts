@@ -214,7 +214,8 @@ export class BrowserWindow implements AppWindow {
   private async keepMinimum(screen: Bounds): Promise<void> {
     const state = await this.state()
     if (state === 'minimized' || (state !== 'normal' && !this.isFixed)) return
-    await this.setState('normal')
+    // Only then, because the window may just be maximized, which the browser reports a moment after the new size.
+    if (this.isFixed) await this.setState('normal')
     const bounds = await this.bounds()
     const limit = (side: 'width' | 'height') => {
       const least = Math.min(this.minimum[side], screen[side])

@@ -170,20 +170,16 @@ export interface TaskBoardBinding {
   projectId: string
   label: string
 }
-/** A pane with a web page, which agents can use. */
-interface PageBinding {
-  label?: string
-  /** The thread whose agent uses this page when it names none. Each thread has at most one such page. */
-  agentThreadId?: string
-}
-export interface BrowserBinding extends PageBinding {
+export interface BrowserBinding {
   kind: 'browser'
   browserId: string
   url: string
+  label?: string
 }
-export interface ArtifactBinding extends PageBinding {
+export interface ArtifactBinding {
   kind: 'artifact'
   artifactId: string
+  label?: string
 }
 export interface ExtensionBinding {
   kind: 'extension'

@@ -307,7 +307,6 @@ export const PANE_KINDS: { readonly [K in PaneBindingKind]: PaneKind<BindingOf<K
       browserId: stored => text(stored) || createLayoutNodeId('browser'),
       url: text,
       label: textOrAbsent,
-      agentThreadId: textOrAbsent,
     },
     runtimeKey: ({ browserId }) => `browser:${browserId}`,
     title: getBrowserPaneTitle,
@@ -317,7 +316,7 @@ export const PANE_KINDS: { readonly [K in PaneBindingKind]: PaneKind<BindingOf<K
   artifact: {
     icon: 'file-code',
     name: 'Artifact',
-    fields: { artifactId: text, label: textOrAbsent, agentThreadId: textOrAbsent },
+    fields: { artifactId: text, label: textOrAbsent },
     runtimeKey: (_, paneId) => artifactRuntimeKey(paneId),
     title: ({ label }) => label || 'Artifact',
     description: ({ label }) => (label ? `Artifact · ${label}` : 'Artifact'),

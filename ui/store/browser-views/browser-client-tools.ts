@@ -26,8 +26,8 @@ export async function runPageTool(
     api: getBrowserViewApi(),
     runner: useVelmora(),
     threadId,
-    onTarget(browserId: string) {
-      giveAgentPage(threadId, browserId)
+    onTarget(browserId, isGiven) {
+      if (isGiven) giveAgentPage(threadId, browserId)
       targets.add(browserId)
       clearTimeout(labelTimers.get(browserId))
       labelTimers.delete(browserId)

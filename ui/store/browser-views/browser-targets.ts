@@ -1,11 +1,11 @@
 import type { BrowserViewKind } from '@shared/browser-views.ts'
-import { bindLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { textMap } from '@shared/value-coercers.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { artifactUrl } from '@/model/library/artifact-types.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
-import { useVelmora } from '../useVelmora.ts'
 import { browserViewStates, ensureBrowserView } from './browser-views.ts'
 
 export interface BrowserTarget {
@@ -16,18 +16,16 @@ export interface BrowserTarget {
   title: string
   partition: BrowserViewKind
   artifactId?: string
-  /** The thread whose agent uses this page when it names none. */
-  agentThreadId?: string
 }
 
 export function collectBrowserTargets(): BrowserTarget[] {
   return allTabs(state).flatMap(({ id: tabId, root }) =>
     listLayoutPanes(root).flatMap(({ binding, id: paneId }): BrowserTarget[] => {
       if (binding?.kind !== 'browser' && binding?.kind !== 'artifact') return []
-      const { agentThreadId, label = '' } = binding
+      const { label = '' } = binding
       const browserId = binding.kind === 'browser' ? binding.browserId : getBindingRuntimeKey(binding, paneId)
       const page = browserViewStates.get(browserId)
-      const place = { tabId, paneId, browserId, title: page?.title || label, agentThreadId }
+      const place = { tabId, paneId, browserId, title: page?.title || label }
       if (binding.kind === 'browser')
         return [{ ...place, url: page?.url || binding.url, partition: 'browser' }]
       const { artifactId } = binding
@@ -36,26 +34,31 @@ export function collectBrowserTargets(): BrowserTarget[] {
   )
 }
 
+const AGENT_PAGES = 'velmora:agentPages'
+/**
+ * By thread, the id of the page that its agent uses when it names none. This isn't stored with the panes, because the person may copy
+ * them, or reopen closed ones.
+ */
+function readAgentPages(): Readonly<Record<string, string>> {
+  try {
+    return textMap(JSON.parse(localStorage.getItem(AGENT_PAGES) ?? '{}'))
+  } catch {
+    return {}
+  }
+}
 /**
  * Returns the page that an agent uses when it names none: the one that it has opened or named last. Never another one, because the
  * agent would click in a page of the person's.
  */
-export const findAgentPage = (threadId: string): BrowserTarget | undefined =>
-  collectBrowserTargets().find(({ agentThreadId }) => agentThreadId === threadId)
-
-/** Makes a page the one that an agent uses when it names none. The pane's record says so, also after a reload of the window. */
+export function findAgentPage(threadId: string): BrowserTarget | undefined {
+  const { [threadId]: own } = readAgentPages()
+  return collectBrowserTargets().find(({ browserId }) => browserId === own)
+}
+/** Makes a page the one that an agent uses when it names none. */
 export function giveAgentPage(threadId: string, browserId: string): void {
-  const { updateLeaf } = useVelmora()
-  for (const target of collectBrowserTargets()) {
-    const isGiven = target.browserId === browserId
-    if (isGiven === (target.agentThreadId === threadId)) continue
-    updateLeaf(target.paneId, leaf => {
-      const { binding } = leaf
-      if (binding?.kind !== 'browser' && binding?.kind !== 'artifact') return leaf
-      const { agentThreadId: _, ...page } = binding
-      return bindLeaf(leaf, isGiven ? { ...page, agentThreadId: threadId } : page)
-    })
-  }
+  const open = new Set(collectBrowserTargets().map(target => target.browserId))
+  const others = Object.entries(readAgentPages()).filter(([, id]) => open.has(id))
+  localStorage.setItem(AGENT_PAGES, JSON.stringify({ ...Object.fromEntries(others), [threadId]: browserId }))
 }
 
 function listPages(): string {
@@ -69,7 +72,7 @@ export async function resolveBrowserTarget(
     api,
     onTarget,
     threadId,
-  }: { api: BrowserViewApi; threadId: string; onTarget: (browserId: string) => void },
+  }: { api: BrowserViewApi; threadId: string; onTarget: (browserId: string, isGiven: boolean) => void },
   browserId: string | undefined,
 ): Promise<BrowserTarget> {
   const target = browserId
@@ -82,6 +85,6 @@ export async function resolveBrowserTarget(
   // If the pane wasn't shown since the start, its page isn't loaded yet. It is loaded now, but stays hidden.
   if (!browserViewStates.has(target.browserId))
     await ensureBrowserView(api, target.browserId, target.url, target.partition)
-  onTarget(target.browserId)
+  onTarget(target.browserId, true)
   return target
 }

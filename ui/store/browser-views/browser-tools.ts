@@ -18,7 +18,8 @@ export interface BrowserToolContext {
   api: BrowserViewApi | null
   runner: Pick<Velmora, 'openPane' | 'openArtifact'>
   threadId: string
-  onTarget: (browserId: string) => void
+  /** Shows the agent's name beside a page. With `isGiven`, the agent goes on there when it names no page. */
+  onTarget: (browserId: string, isGiven: boolean) => void
 }
 type Tool = (
   input: Fields,
@@ -110,20 +111,22 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   const opened = await runner.openPane({ binding, placement: { mode }, focus: false })
   if (!opened) throw new Error('Could not open a browser pane')
   await ensureBrowserView(api, browserId, url)
-  onTarget(browserId)
+  onTarget(browserId, true)
   const { state } = await api.act(browserId, { type: 'waitFor' })
   return clientToolSuccess(browserToolState(state))
 }
-const list: Tool = async (_, { threadId }) =>
-  clientToolSuccess({
-    browsers: collectBrowserTargets().map(({ agentThreadId, artifactId, browserId, title, url }) => ({
+const list: Tool = async (_, { threadId }) => {
+  const own = findAgentPage(threadId)?.browserId
+  return clientToolSuccess({
+    browsers: collectBrowserTargets().map(({ artifactId, browserId, title, url }) => ({
       browser_id: browserId,
       url,
       title,
-      last_used: agentThreadId === threadId,
+      last_used: browserId === own,
       ...(artifactId && { kind: 'artifact', artifact_id: artifactId }),
     })),
   })
+}
 
 const tools: Readonly<Record<string, Tool>> = {
   browser_list: list,

@@ -34,7 +34,7 @@ async function openArtifactForAgent(
   if (!pane) throw new Error('Could not open the artifact')
   const browserId = artifactRuntimeKey(pane.paneId)
   await ensureArtifactPage(api, browserId, id)
-  onTarget(browserId)
+  onTarget(browserId, true)
   await waitForArtifactView(api, browserId)
   return clientToolSuccess({ browser_id: browserId })
 }
@@ -58,7 +58,8 @@ async function captureArtifactImage(
     await ensureArtifactPage(api, browserId, id)
     // Hidden pages don't reload by themselves after the agent has changed the artifact.
     if (isArtifactPageOld(browserId)) await reloadArtifactPage(api, browserId)
-    if (pane) onTarget(browserId)
+    // The pane may be the person's, and the agent only looks at it.
+    if (pane) onTarget(browserId, false)
     await waitForArtifactView(api, browserId)
     const { image, state: page } = await api.act(browserId, { type: 'screenshot', fullPage })
     if (!image) throw new Error('The capture returned no image')
