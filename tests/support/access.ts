@@ -131,6 +131,8 @@ export async function fillRecords(): Promise<string[]> {
   writeFileSync(join(seeded.app, 'package.json'), '{ "scripts": { "dev": "echo ready; sleep 600" } }')
   mkdirSync(join(seeded.app, 'docs'), { recursive: true })
   writeFileSync(join(seeded.app, 'docs', 'new.md'), 'new\n')
+  // The backend starts while the window is open already. This text tells that it has answered.
+  await page.getByText('No projects yet').waitFor()
   await invoke('trust_git_repository', { cwd: seeded.app })
   const added = await invoke<{ projects: { id: string }[] }>('add_project', { path: seeded.app })
   const projectId = added.projects[0]!.id
