@@ -6,7 +6,7 @@ import { requireStill } from './current-branch.ts'
 import { onceUnlocked } from './own-index.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { describeChangedInside, describeLeftBehind, findLeftSubmodules } from './submodules.ts'
+import { describeChangedInside, describeLeftBehind, findLeftSubmodules, isClone } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
 
@@ -130,10 +130,8 @@ async function stageFiles({ gitDir, root }: Checkout, changes: readonly StatusEn
 }
 async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
   const { root } = checkout
-  // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
-    ({ unstagedKind, isRepository }) =>
-      unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
+    entry => entry.unstagedKind && !(which.place === null && isClone(entry)),
   )
   const left = await findLeftSubmodules(root, changes)
   const { inside } = left

@@ -87,6 +87,10 @@ export async function isNamed(
   return await result
 }
 
+/** Tells if an entry is a repository that was cloned into this one. Git would only record its current commit, without any files. */
+export const isClone = ({ isRepository, unstagedKind }: StatusEntry): boolean =>
+  isRepository && unstagedKind === 'untracked'
+
 /** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
 interface LeftSubmodules {
   /** They only have to be updated. */
@@ -122,14 +126,11 @@ export async function hasOpenWork(root: string): Promise<boolean> {
   return entries.some(({ path, stagedKind }) => stagedKind || !behind.includes(path))
 }
 /** Lists what a commit of all changes would hold. Every place that asks if there is something to commit asks this. */
-export async function listCommittable(
-  root: string,
-  untracked: 'all' | 'normal' = 'normal',
-): Promise<StatusEntry[]> {
-  const { entries } = await readGitStatus({ root }, untracked)
+export async function listCommittable(root: string): Promise<StatusEntry[]> {
+  const { entries } = await readGitStatus({ root }, 'all')
   const { behind, inside } = await findLeftSubmodules(root, entries)
   const left = new Set([...behind, ...inside])
-  return entries.filter(({ path, stagedKind }) => stagedKind || !left.has(path))
+  return entries.filter(entry => entry.stagedKind || !(left.has(entry.path) || isClone(entry)))
 }
 export const describeLeftBehind = (paths: readonly string[]): string =>
   `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update --recursive. To set it back all the same, stage it by itself.`

@@ -167,7 +167,10 @@ export async function readUnsavedWork({
     findWorker(place),
   ])
   const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
-  const entries = listStatus(status, nested.present).filter(entry => !first.has(entry.slice(3)))
+  const others = new Set(nested.repositories.map(path => `?? ${path}/`))
+  const entries = listStatus(status, nested.present).filter(
+    entry => !first.has(entry.slice(3)) && !others.has(entry),
+  )
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
     repositories: nested.repositories,
