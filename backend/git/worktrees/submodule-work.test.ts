@@ -143,6 +143,23 @@ test('changed files of a submodule are named, because only the submodule can com
   expect(await readTask()).toMatchObject({ isUncommitted: false, missing: { reason: 'needsTerminal' } })
 })
 
+test("commits that came with a submodule's clone are no work, but those of own tags are", async () => {
+  // A release that is on no branch, and that the project's copy of the submodule doesn't have yet.
+  const release = app.git('-C', '../lib', 'commit-tree', '-p', 'HEAD', '-m', 'Release', 'HEAD^{tree}').trim()
+  app.git('-C', '../lib', 'push', '-q', 'origin', `${release}:refs/tags/v1`)
+  const parent = join(app.folder, 'trees')
+  const { path } = await addWorktree({ cwd: app.cwd, parent, name: 'late', start: null })
+  tree = path
+  inTree('.', 'submodule', '--quiet', 'update', '--init')
+  expect(inTree('lib', 'tag')).toBe('v1\n')
+  commitIn('lib')
+  inTree('lib', 'tag', 'dates')
+  inTree('.', 'submodule', '--quiet', 'update')
+  expect(await remove()).toBe('it holds 1 commit of the submodule lib that exists nowhere else')
+  inTree('lib', 'tag', '-d', 'dates')
+  expect(await remove()).toBe(null)
+})
+
 test.each<[string, () => unknown]>([
   ['its submodule is given up', () => inTree('.', 'submodule', '--quiet', 'deinit', '--force', 'lib')],
   ['its folder is deleted by hand', () => rmSync(tree, { recursive: true })],

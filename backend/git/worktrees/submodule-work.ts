@@ -72,6 +72,22 @@ export function listStatus(status: string, submodules: readonly Submodule[], wit
 
 const splitLines = (text: string) => text.split('\n').filter(Boolean)
 /**
+ * Returns arguments by which `git rev-list` lists the commits that may have been made in a submodule. Others came with its clone, also
+ * if no branch of the remote has them: those of some tags, and in a shallow clone the one that was checked out first. Git's log names
+ * each commit that was checked out or made there, so it tells them apart.
+ */
+export async function listOwnTips(run: RunIn): Promise<string[]> {
+  const log = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', 'HEAD', '--']
+  const logged = splitLines(await run(log)).map(entry => entry.split(' '))
+  const [first, next] = logged.toReversed()
+  // Git deletes old entries of the log after some months.
+  if (first?.[1] !== 'clone:') return ['--all', 'HEAD']
+  const known = new Set(logged.map(([id]) => id))
+  const tagged = splitLines(await run(['rev-list', '--no-walk', '--tags'])).filter(id => known.has(id))
+  const cloned = next?.[1] === 'checkout:' ? [`^${next[0]}`] : []
+  return ['--exclude=refs/tags/*', '--all', 'HEAD', ...tagged, ...cloned]
+}
+/**
  * Lists the commits of a worktree's submodule that would be lost with the worktree. Each worktree has a repository of its own for a
  * submodule, so its commits exist elsewhere only if they were pushed, or fetched into the project's copy of the submodule.
  */
@@ -118,7 +134,7 @@ export async function listLeftCommits(
   for (const { name, gitDir } of findModules(join(worktreeGitDir, 'modules'))) {
     if (known.has(gitDir)) continue
     const module = { path: name, run: runInWorktree(gitDir, gitDir) }
-    const commits = await listOwnCommits(module, ['--all', 'HEAD'], projectRoot)
+    const commits = await listOwnCommits(module, await listOwnTips(module.run), projectRoot)
     if (commits.length) left.push({ path: name, commits: commits.length })
   }
   return left
