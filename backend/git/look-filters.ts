@@ -42,7 +42,7 @@ export async function withLookFilters<Result>(
   run: (options: readonly string[]) => Promise<Result>,
 ): Promise<Result> {
   const storeIn = (folder: string) => ['-c', `lfs.storage=${folder}`]
-  // Whoever names a folder for git's objects deletes it after the look.
+  // `withOwnObjects` deletes this folder after the look.
   if (env?.GIT_OBJECT_DIRECTORY) return await look(run, storeIn(join(env.GIT_OBJECT_DIRECTORY, 'lfs')))
   const [command = '', ...args] = findCommand(given)
   if (!LOOKS.test(command) && !args.some(arg => COMPARES[command]?.test(arg))) return await run([])

@@ -59,6 +59,9 @@ const isAtNamedCommit = async (root: string, path: string): Promise<boolean> =>
 export const describeChangedInside = (paths: readonly string[]): string =>
   `Files in ${nameFew(paths)} have changed, which can only be committed there. Commit or discard them first, in a terminal: cd ${quoteShellWord(paths[0]!)}`
 
+const MAX_SEARCHED = 1000
+/** Results of searches in a whole history, which take seconds in a long one. They are valid for the same branches. */
+const searched = new Map<string, Promise<boolean>>()
 /**
  * Tells if a submodule is only outdated, because it wasn't updated after a pull or a checkout. Some commit of the outer repository
  * already names the submodule's current commit then. Committing it again would set the submodule back for everybody.
@@ -66,21 +69,10 @@ export const describeChangedInside = (paths: readonly string[]): string =>
 async function isLeftBehind(root: string, path: string): Promise<boolean> {
   const here = await findCommit(join(root, path), 'HEAD').catch(() => null)
   if (!here) return false
-  return await isNamed(args => runGit(root, args), path, here)
-}
-const MAX_SEARCHED = 1000
-/** Results of searches in a whole history, which take seconds in a long one. They are valid for the same branches. */
-const searched = new Map<string, Promise<boolean>>()
-/** Tells if a commit of a repository names this commit of its submodule. */
-export async function isNamed(
-  run: (args: readonly string[]) => Promise<string>,
-  path: string,
-  commit: string,
-): Promise<boolean> {
-  const tips = createHash('sha1').update(await run(['rev-parse', '--all', 'HEAD']))
-  const key = `${commit} ${tips.digest('hex')} ${path}`
-  const search = ['log', '-1', '--format=%H', `--find-object=${commit}`, '--all', 'HEAD', '--']
-  const result = searched.get(key) ?? run([...search, exactPath(path)]).then(found => found !== '')
+  const tips = createHash('sha1').update(await runGit(root, ['rev-parse', '--all', 'HEAD']))
+  const key = `${here} ${tips.digest('hex')} ${path}`
+  const search = ['log', '-1', '--format=%H', `--find-object=${here}`, '--all', 'HEAD', '--', exactPath(path)]
+  const result = searched.get(key) ?? runGit(root, search).then(found => found !== '')
   if (searched.size >= MAX_SEARCHED) searched.clear()
   searched.set(key, result)
   result.catch(() => searched.delete(key))

@@ -137,6 +137,18 @@ test.each(['lib', 'lib/deep'])('%s is no change to merge if it only has to be up
   expect(await remove()).toBe(null)
 })
 
+test('a worktree is kept if somebody has set a submodule back, which no commit holds', async () => {
+  const older = app.git('rev-parse', 'HEAD:lib').trim()
+  app.git('-C', 'lib', 'commit', '-q', '--allow-empty', '-m', 'Faster')
+  app.git('-C', 'lib', 'push', '-q', 'origin', 'HEAD:main')
+  app.commit('Take the faster lib')
+  const parent = join(app.folder, 'trees')
+  tree = (await addWorktree({ cwd: app.cwd, parent, name: 'older', start: null })).path
+  inTree('.', 'submodule', '--quiet', 'update', '--init', '--recursive')
+  inTree('lib', 'checkout', '-q', older)
+  expect(await remove()).toBe('it holds uncommitted changes')
+})
+
 test('changed files of a submodule are named, because only the submodule can commit them', async () => {
   appendFileSync(join(tree, 'lib/main.cpp'), '// dates\n')
   await expect(merge()).rejects.toThrow('Files in lib have changed')

@@ -6,9 +6,9 @@ import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
 import { WITHOUT_QUESTIONS } from '../remote-names.ts'
-import { findCommits, requireRepository } from '../repository.ts'
+import { exactPath, findCommits, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
-import { describeChangedInside, isNamed } from '../submodules.ts'
+import { describeChangedInside } from '../submodules.ts'
 
 /**
  * Runs git with the folders of a checkout given. Without them, git would record the new path of a moved worktree in the repository,
@@ -36,6 +36,18 @@ export interface Submodule {
    */
   isBehind: boolean
 }
+const splitLines = (text: string) => text.split('\n').filter(Boolean)
+/**
+ * Tells if a submodule stayed at its commit when the repository around it was moved to another. If somebody has set it back instead,
+ * that is work, and no commit holds it.
+ */
+async function hasStayed(outer: RunIn, path: string, head: string): Promise<boolean> {
+  const log = ['log', '--walk-reflogs', '--no-show-signature', '--format=%T', 'HEAD', '--']
+  const trees = splitLines(await outer(log))
+  const moves = trees.slice(1).map((tree, at) => `${tree} ${trees[at]}\n`)
+  const list = ['diff-tree', '--stdin', '-r', '--no-abbrev', '--', exactPath(path)]
+  return (await outer(list, moves.join(''))).includes(`:160000 160000 ${head} `)
+}
 async function readSubmodule(
   outer: RunIn,
   { path, place, commit }: Pick<Submodule, 'path' | 'place' | 'commit'>,
@@ -44,7 +56,7 @@ async function readSubmodule(
   if (!gitDir) throw new GitError(`The submodule ${path} has lost its repository.`)
   const run = runInWorktree(place, gitDir)
   const head = (await run(['rev-parse', 'HEAD'])).trim()
-  const isBehind = head !== commit && (await isNamed(outer, path, head))
+  const isBehind = head !== commit && (await hasStayed(outer, path, head))
   return { path, place, gitDir, run, commit, head, isBehind }
 }
 /** Lists the submodules whose files are in a checkout, also those of other submodules. Those that can't be read are left out. */
@@ -70,7 +82,6 @@ export function listStatus(status: string, submodules: readonly Submodule[], wit
     .filter(entry => entry && !(entry[1] === 'M' && behind.has(within + entry.slice(3))))
 }
 
-const splitLines = (text: string) => text.split('\n').filter(Boolean)
 /**
  * Returns arguments by which `git rev-list` lists the commits that may have been made in a submodule. Others came with its clone, also
  * if no branch of the remote has them: those of some tags, and in a shallow clone the one that was checked out first. Git's log names
