@@ -111,6 +111,11 @@ export async function findLeftSubmodules(
   }
   return left
 }
+/** Lists paths that git would take into a commit of all changes, though they don't belong there. */
+export async function listUnmeant(root: string, entries: readonly StatusEntry[]): Promise<string[]> {
+  const { behind } = await findLeftSubmodules(root, entries)
+  return [...behind, ...entries.flatMap(entry => (isClone(entry) ? entry.path : []))]
+}
 /** Tells if anybody has worked in a checkout since its last commit. A submodule that has to be updated is no work. */
 export async function hasOpenWork(root: string): Promise<boolean> {
   const { entries } = await readGitStatus({ root }, 'normal')

@@ -18,7 +18,7 @@ import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
-import { findLeftSubmodules, isClone, listCommittable } from '../submodules.ts'
+import { listCommittable, listUnmeant } from '../submodules.ts'
 import { findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findWorktree, type Worktree } from './worktrees.ts'
@@ -123,17 +123,15 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
   ])
   const head = await requireCommit(worktreePath, 'HEAD')
   const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
-  const { entries } = await readGitStatus({ root: worktreePath }, 'all')
-  const [files, { behind }, commits] = await Promise.all([
+  const [files, unmeant, commits] = await Promise.all([
     readFilesSince(worktreePath, since),
-    findLeftSubmodules(worktreePath, entries),
+    readGitStatus({ root: worktreePath }, 'all').then(({ entries }) => listUnmeant(worktreePath, entries)),
     left.length
       ? readLog(projectCwd, ['--no-walk=unsorted', ...left.slice(0, MAX_COMMITS)], MAX_COMMITS)
       : [],
   ])
-  const leftOut = new Set([...behind, ...entries.filter(isClone).map(({ path }) => path)])
   return {
-    files: files.filter(({ path }) => !leftOut.has(path)),
+    files: files.filter(({ path }) => !unmeant.includes(path)),
     baseSha: since,
     headSha: head,
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
