@@ -3,15 +3,17 @@ import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { nameFew } from '@shared/count-text.ts'
 import { requireStill } from './current-branch.ts'
+import { onceUnlocked } from './own-index.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { describeChangedInside, describeLeftBehind, findLeftSubmodules } from './submodules.ts'
+import { describeChangedInside, describeLeftBehind, findLeftSubmodules, isClone } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string
 }
+type Checkout = Pick<Repository, 'gitDir' | 'root'>
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
@@ -106,10 +108,11 @@ interface LeftOut {
  * Stages files as they are on the disk. `git add` isn't used, because it compares each given path with each file of the repository:
  * ten seconds for 8,000 changes among 100,000 files. It also refuses all of them when a folder of theirs has become a link.
  */
-async function stageFiles(root: string, changes: readonly StatusEntry[]): Promise<void> {
+async function stageFiles({ gitDir, root }: Checkout, changes: readonly StatusEntry[]): Promise<void> {
+  // Waits for an agent's git command that comes between the two steps. The next commit would hold only the first step's files.
   const update = async (options: readonly string[], paths: readonly string[]) => {
-    if (paths.length)
-      await runGit(root, ['update-index', ...options, '-z', '--stdin'], { input: paths.join('\0') })
+    const args = ['update-index', ...options, '-z', '--stdin']
+    if (paths.length) await onceUnlocked(gitDir, () => runGit(root, args, { input: paths.join('\0') }))
   }
   const left = changes.filter(({ unstagedKind }) => unstagedKind !== 'deleted')
   const gone = changes.flatMap(({ path, previousPath, unstagedKind }) => {
@@ -125,11 +128,10 @@ async function stageFiles(root: string, changes: readonly StatusEntry[]): Promis
   )
   await update(['--force-remove'], gone)
 }
-async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<LeftOut> {
-  // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
+async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
+  const { root } = checkout
   const changes = (await findChanges(root, which)).filter(
-    ({ unstagedKind, isRepository }) =>
-      unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
+    entry => entry.unstagedKind && !(which.place === null && isClone(entry)),
   )
   const left = await findLeftSubmodules(root, changes)
   const { inside } = left
@@ -139,7 +141,7 @@ async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<
   const meant = changes.filter(({ path }) => !behind.includes(path) && !inside.includes(path))
   const changed = await findChangedSince(root, meant, which.shown)
   const same = meant.filter(({ path }) => !changed.includes(path))
-  await stageFiles(root, same)
+  await stageFiles(checkout, same)
   return { behind, changed, isPart: same.length > 0 }
 }
 export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
@@ -238,7 +240,7 @@ export interface CommitChanges extends SeenChanges {
 /** Commits changes. Returns what was left out. */
 export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOut, 'isPart'>> {
   const { cwd, message, noVerify, autoStageAll, branch, only, shown, staged } = request
-  const { root } = await requireRepository(cwd)
+  const { gitDir, root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root }, 'all')
@@ -250,7 +252,7 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
   if (only && isPart) throw new GitError(STAGED_SINCE)
   await requireStagedSeen(root, entries, { only, shown, staged })
   const stagesAll = autoStageAll && !hasStaged
-  const left = stagesAll ? await stage({ root }, { place: null, only, shown }) : null
+  const left = stagesAll ? await stage({ gitDir, root }, { place: null, only, shown }) : null
   const { behind = [], changed = [] } = left ?? {}
   if (left && !left.isPart) {
     requireNone(changed)

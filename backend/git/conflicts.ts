@@ -47,12 +47,15 @@ async function listVersions(root: string, path: string): Promise<Map<string, { m
 const isSubmodule = (version: { mode: string } | undefined) => version?.mode === '160000'
 /** Tells if the file on the disk is neither a side's version nor what git wrote: somebody has edited it since the conflict. */
 async function isEdited(root: string, path: string, stages: Iterable<string>): Promise<boolean> {
-  if (!(await lstat(join(root, path)).catch(() => null))) return false
+  const found = await lstat(join(root, path)).catch(() => null)
+  if (!found) return false
   const compare = ['diff', '--name-only', '--diff-filter=u', '--ignore-submodules=dirty']
   // AUTO_MERGE has the text with git's markers. An older git doesn't record it, and fails.
   for (const version of [...[...stages].map(stage => `-${stage}`), 'AUTO_MERGE'])
     if ((await runGit(root, [...compare, version, '--', exactPath(path)]).catch(() => path)) === '')
       return false
+  // Links and submodules have no filter.
+  if (!found.isFile()) return true
   // Git LFS takes pointers with git's markers for a new content, so they are compared as they are.
   const merged = await runGit(root, ['rev-parse', '--verify', '--quiet', `AUTO_MERGE:${path}`]).catch(
     () => '',

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { quoteWord } from '@system/shells.ts'
 import type { TestRepository } from './test-repository.ts'
 
 const STORE = 'store=$(git config lfs.storage || echo "$(git rev-parse --git-common-dir)/lfs")/objects'
@@ -12,18 +13,20 @@ size=$(wc -c <"$store/new")
 mv "$store/new" "$store/$id"
 printf 'version https://git-lfs.github.com/spec/v1\\noid sha256:%s\\nsize %s\\n' "$id" "$size"
 `
-/** Like the original, returns a text that is no pointer as it is. */
+/** Like the original, returns a text that is no pointer as it is, and fails if the content of a pointer is missing. */
 const SMUDGE = `#!/bin/sh
 ${STORE}
 text=$(cat)
-cat "$store/$(echo "$text" | sed -n 's/^oid sha256://p')" 2>/dev/null || echo "$text"
+id=$(echo "$text" | sed -n '2s/^oid sha256://p')
+if test "$id"; then cat "$store/$id"; else echo "$text"; fi
 `
 
 /** Lets a repository keep its models (*.bin) as Git LFS does: a filter stores each content that git reads from the disk. */
 export function keepModelsByLfs(repo: TestRepository): { countStored: () => number } {
   repo.write('.git/clean', CLEAN)
   repo.write('.git/smudge', SMUDGE)
-  for (const name of ['clean', 'smudge']) repo.git('config', `filter.lfs.${name}`, `sh .git/${name}`)
+  for (const name of ['clean', 'smudge'])
+    repo.git('config', `filter.lfs.${name}`, `sh ${quoteWord(join(repo.cwd, '.git', name))}`)
   repo.git('config', 'filter.lfs.required', 'true')
   repo.write('.gitattributes', '*.bin filter=lfs diff=lfs merge=lfs -text\n')
   return { countStored: () => readdirSync(join(repo.cwd, '.git/lfs/objects')).length }

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { commitChanges } from './changes.ts'
 import { keepModelsByLfs } from './fake-lfs.ts'
@@ -8,6 +10,8 @@ import { requireRepository } from './repository.ts'
 import { TestRepository } from './test-repository.ts'
 import { captureState } from './worktrees/capture-state.ts'
 import { readFilesSince, readWorktree } from './worktrees/worktree-changes.ts'
+import { mergeWorktree } from './worktrees/worktree-merge.ts'
+import { addWorktree } from './worktrees/worktrees.ts'
 
 let repo: TestRepository
 let cwd: string
@@ -40,6 +44,26 @@ test('Git LFS keeps what is committed, but no state of a file that was only look
   )
   await commitChanges({ cwd, message: 'second', noVerify: false, autoStageAll: true })
   expect(lfs.countStored()).toBe(2)
+})
+
+test('a merge that is only tried needs no content from Git LFS', async () => {
+  repo.write('car.bin', 'model')
+  repo.commit('first')
+  // Git then runs the filters to merge a file that both sides have changed.
+  repo.git('config', 'merge.renormalize', 'true')
+  const parent = join(repo.folder, 'trees')
+  const { path } = await addWorktree({ cwd, parent, name: 'fix', start: null })
+  writeFileSync(join(path, 'car.bin'), 'theirs')
+  repo.write('car.bin', 'ours')
+  repo.commit('second')
+  const merge = {
+    projectCwd: cwd,
+    worktreePath: path,
+    targetBranch: 'main',
+    message: 'Fix',
+    autoStageAll: true,
+  }
+  await expect(mergeWorktree(merge)).rejects.toThrow('would conflict in car.bin')
 })
 
 test('changes are listed although the filter of a file fails, but that file is not committed', async () => {

@@ -12,6 +12,12 @@ const COMPARES: Readonly<Record<string, RegExp>> = {
   'update-index': /^--(info-only|refresh)$/,
 }
 
+/** Settings with which git takes the pointers of Git LFS as they are. */
+const AS_POINTERS = ['process=', 'clean=', 'smudge=', 'required=false'].flatMap(part => [
+  '-c',
+  `filter.lfs.${part}`,
+])
+
 /** Git's message when a filter fails that the repository requires. */
 const FAILED_FILTER = /^fatal: .+: clean filter '(.+)' failed$/m
 /**
@@ -41,10 +47,12 @@ export async function withLookFilters<Result>(
   env: Readonly<Record<string, string>> | undefined,
   run: (options: readonly string[]) => Promise<Result>,
 ): Promise<Result> {
-  const storeIn = (folder: string) => ['-c', `lfs.storage=${folder}`]
-  // Whoever names a folder for git's objects deletes it after the look.
-  if (env?.GIT_OBJECT_DIRECTORY) return await look(run, storeIn(join(env.GIT_OBJECT_DIRECTORY, 'lfs')))
   const [command = '', ...args] = findCommand(given)
+  // To merge files on trial, git may run filters in both directions. LFS would load whole files for that, also from the remote.
+  if (command === 'merge-tree') return await run(AS_POINTERS)
+  const storeIn = (folder: string) => ['-c', `lfs.storage=${folder}`]
+  // `withOwnObjects` deletes this folder after the look.
+  if (env?.GIT_OBJECT_DIRECTORY) return await look(run, storeIn(join(env.GIT_OBJECT_DIRECTORY, 'lfs')))
   if (!LOOKS.test(command) && !args.some(arg => COMPARES[command]?.test(arg))) return await run([])
   // `git gc` deletes folders with such a name that were left behind.
   const folder = join(findRepositoryFolder(cwd), 'objects', `tmp_objdir-look-${randomUUID()}`)

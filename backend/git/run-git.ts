@@ -205,7 +205,7 @@ function explain(error: ExecFileException, output: string, cwd: string, command:
       'needsTerminal',
       output,
     )
-  if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
+  if (/: needs merge$|: unmerged \(|you have unmerged files|resolve your current index first/im.test(output))
     return new GitError('Resolve the conflicts first.', 'unresolved', output)
   if (/^error: gpg failed to sign|supplied to decrypt private key/m.test(output))
     return new GitError(

@@ -63,6 +63,19 @@ test('stages files that have changed places with folders and links', async () =>
   expect(repo.git('ls-files').split('\n')).toEqual(['file/inside', 'folder', 'linked', 'new', ''])
 })
 
+test("stages all of what was asked, also if an agent's git command comes between", async () => {
+  for (const path of ['edited', 'gone']) repo.write(path, 'old')
+  repo.commit('first')
+  repo.write('edited', 'new')
+  rmSync(join(cwd, 'gone'))
+  // Locks the index for a moment after each change of it.
+  const hook = '.git/hooks/post-index-change'
+  repo.write(hook, '#!/bin/sh\ntouch .git/index.lock; (sleep 0.3; rm .git/index.lock) >&- 2>&- &\n')
+  chmodSync(join(cwd, hook), 0o755)
+  await gitChanges.stageAll({ cwd })
+  expect(status()).toEqual(['M  edited', 'D  gone'])
+})
+
 test('a change that is stopped while it waits for its turn never begins, and the next one still waits', async () => {
   const done: string[] = []
   let begin = () => {}

@@ -298,3 +298,24 @@ test('a stash gives back what a filter leaves out of commits, such as the output
   expect(status()).toEqual([' M known.ipynb', '?? new.ipynb'])
   expect(repo.git('diff', '--numstat', 'known.ipynb')).toMatch(/^1\t1\t/)
 })
+
+test('a stash in conflict stages nothing that a filter keeps out of commits', async () => {
+  repo.write('.gitattributes', 'settings* filter=keys\n')
+  repo.write('settings', 'port\n')
+  repo.git('config', 'filter.keys.clean', 'grep -v key')
+  repo.write('file', 'first\n')
+  repo.commit('first')
+  repo.write('settings', 'key\nport\nhost\n')
+  repo.write('settings.new', 'key\nport\n')
+  repo.git('add', 'settings.new')
+  repo.write('file', 'mine\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  await expect(gitChanges.popStash({ cwd, stashId: stash!.id })).rejects.toThrow('conflicts with later')
+  expect([read('settings'), read('settings.new')]).toEqual(['key\nport\nhost\n', 'key\nport\n'])
+  expect([repo.git('show', ':settings'), repo.git('show', ':settings.new')]).toEqual([
+    'port\nhost\n',
+    'port\n',
+  ])
+})

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { commitChanges, stagePath } from './changes.ts'
+import { readConflictFile } from './conflicts.ts'
 import { push } from './push.ts'
 import { TestRepository } from './test-repository.ts'
 
@@ -52,6 +53,24 @@ test('files that have changed in a submodule are told, because nothing of them c
   repo.write('mine', 'x')
   await commit()
   expect(repo.git('status', '--porcelain')).toBe(' M lib\n')
+})
+
+test('a submodule in conflict can be read after somebody has moved it to a third commit', async () => {
+  const [first, ...sides] = [committed(), 'ours', 'theirs'] as const
+  for (const side of sides) {
+    lib.git('switch', '-qc', side, first)
+    const commit = lib.commit(side)
+    repo.git('switch', '-qc', side, 'main')
+    repo.git('update-index', '--cacheinfo', `160000,${commit},lib`)
+    repo.git('commit', '-qm', side)
+  }
+  repo.git('-C', 'lib', 'fetch', '-q')
+  repo.git('submodule', '--quiet', 'update')
+  expect(() => repo.git('merge', 'ours')).toThrow('git merge')
+  const read = () => readConflictFile({ cwd: repo.cwd, path: 'lib' })
+  expect(await read()).toMatchObject({ isEdited: false })
+  repo.git('-C', 'lib', 'checkout', '-q', first)
+  expect(await read()).toMatchObject({ isEdited: true })
 })
 
 test("a push checks the submodules' commits if the person's settings say so", async () => {

@@ -59,6 +59,9 @@ const isAtNamedCommit = async (root: string, path: string): Promise<boolean> =>
 export const describeChangedInside = (paths: readonly string[]): string =>
   `Files in ${nameFew(paths)} have changed, which can only be committed there. Commit or discard them first, in a terminal: cd ${quoteShellWord(paths[0]!)}`
 
+const MAX_SEARCHED = 1000
+/** Results of searches in a whole history, which take seconds in a long one. They are valid for the same branches. */
+const searched = new Map<string, Promise<boolean>>()
 /**
  * Tells if a submodule is only outdated, because it wasn't updated after a pull or a checkout. Some commit of the outer repository
  * already names the submodule's current commit then. Committing it again would set the submodule back for everybody.
@@ -66,26 +69,19 @@ export const describeChangedInside = (paths: readonly string[]): string =>
 async function isLeftBehind(root: string, path: string): Promise<boolean> {
   const here = await findCommit(join(root, path), 'HEAD').catch(() => null)
   if (!here) return false
-  return await isNamed(args => runGit(root, args), path, here)
-}
-const MAX_SEARCHED = 1000
-/** Results of searches in a whole history, which take seconds in a long one. They are valid for the same branches. */
-const searched = new Map<string, Promise<boolean>>()
-/** Tells if a commit of a repository names this commit of its submodule. */
-export async function isNamed(
-  run: (args: readonly string[]) => Promise<string>,
-  path: string,
-  commit: string,
-): Promise<boolean> {
-  const tips = createHash('sha1').update(await run(['rev-parse', '--all', 'HEAD']))
-  const key = `${commit} ${tips.digest('hex')} ${path}`
-  const search = ['log', '-1', '--format=%H', `--find-object=${commit}`, '--all', 'HEAD', '--']
-  const result = searched.get(key) ?? run([...search, exactPath(path)]).then(found => found !== '')
+  const tips = createHash('sha1').update(await runGit(root, ['rev-parse', '--all', 'HEAD']))
+  const key = `${here} ${tips.digest('hex')} ${path}`
+  const search = ['log', '-1', '--format=%H', `--find-object=${here}`, '--all', 'HEAD', '--', exactPath(path)]
+  const result = searched.get(key) ?? runGit(root, search).then(found => found !== '')
   if (searched.size >= MAX_SEARCHED) searched.clear()
   searched.set(key, result)
   result.catch(() => searched.delete(key))
   return await result
 }
+
+/** Tells if an entry is a repository that was cloned into this one. Git would only record its current commit, without any files. */
+export const isClone = ({ isRepository, unstagedKind }: StatusEntry): boolean =>
+  isRepository && unstagedKind === 'untracked'
 
 /** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
 interface LeftSubmodules {
@@ -115,6 +111,11 @@ export async function findLeftSubmodules(
   }
   return left
 }
+/** Lists paths that git would take into a commit of all changes, though they don't belong there. */
+export async function listUnmeant(root: string, entries: readonly StatusEntry[]): Promise<string[]> {
+  const { behind } = await findLeftSubmodules(root, entries)
+  return [...behind, ...entries.flatMap(entry => (isClone(entry) ? entry.path : []))]
+}
 /** Tells if anybody has worked in a checkout since its last commit. A submodule that has to be updated is no work. */
 export async function hasOpenWork(root: string): Promise<boolean> {
   const { entries } = await readGitStatus({ root }, 'normal')
@@ -122,14 +123,11 @@ export async function hasOpenWork(root: string): Promise<boolean> {
   return entries.some(({ path, stagedKind }) => stagedKind || !behind.includes(path))
 }
 /** Lists what a commit of all changes would hold. Every place that asks if there is something to commit asks this. */
-export async function listCommittable(
-  root: string,
-  untracked: 'all' | 'normal' = 'normal',
-): Promise<StatusEntry[]> {
-  const { entries } = await readGitStatus({ root }, untracked)
+export async function listCommittable(root: string): Promise<StatusEntry[]> {
+  const { entries } = await readGitStatus({ root }, 'all')
   const { behind, inside } = await findLeftSubmodules(root, entries)
   const left = new Set([...behind, ...inside])
-  return entries.filter(({ path, stagedKind }) => stagedKind || !left.has(path))
+  return entries.filter(entry => entry.stagedKind || !(left.has(entry.path) || isClone(entry)))
 }
 export const describeLeftBehind = (paths: readonly string[]): string =>
   `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update --recursive. To set it back all the same, stage it by itself.`

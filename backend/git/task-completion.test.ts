@@ -141,6 +141,14 @@ test("commits only the agents' files from the project folder, and restores the f
   ])
 })
 
+test("a repository that was cloned into the project folder doesn't hold up the agents' files", async () => {
+  repo.git('clone', '-q', '.', 'example')
+  repo.write('file', 'b\n')
+  const paths = [join(cwd, 'file')]
+  await branchFromFolder({ projectCwd: cwd, paths, stays: false, ...branch })
+  expect([status(), repo.git('show', 'task/1-fix:file')]).toEqual(['?? example/\n', 'b\n'])
+})
+
 test('a hook that formats the files leaves nothing staged that would take the formatting back', async () => {
   repo.write('.git/hooks/pre-commit', '#!/bin/sh\necho formatted > file\ngit add file\n')
   chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)

@@ -24,7 +24,6 @@ import { findBrought, noteBrought } from './worktrees/brought-work.ts'
 import { findArrival, findArrivedAt } from './worktrees/arrival.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { findWayAhead, tryAhead } from './worktrees/renew-worktree.ts'
-import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { captureState } from './worktrees/capture-state.ts'
 import { findMissingWork, findTakenBack, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
@@ -78,7 +77,7 @@ interface FolderChanges {
 }
 async function findFolderChanges(root: string, paths: readonly string[]): Promise<FolderChanges> {
   const wanted = new Set(paths)
-  const { entries } = await readGitStatus({ root }, 'all')
+  const entries = await listCommittable(root)
   const isOwn = (path: string) => wanted.has(join(root, path)) || wanted.has(path)
   const changed = entries.flatMap(({ path, previousPath }) => {
     const own = isOwn(path) || (previousPath !== null && isOwn(previousPath))

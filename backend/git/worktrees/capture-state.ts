@@ -3,7 +3,7 @@ import { type OwnObjects, withOwnIndex } from '../own-index.ts'
 import { NOBODY, READS_FILES } from '../put-away.ts'
 import { exactPath, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { findLeftSubmodules } from '../submodules.ts'
+import { listUnmeant } from '../submodules.ts'
 import { readFirstFiles, readGitStatus } from './worktree-changes.ts'
 
 /**
@@ -15,10 +15,10 @@ export async function captureState(
 ): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
-  const { entries } = await readGitStatus({ root }, 'normal')
+  const { entries } = await readGitStatus({ root }, 'all')
   if (!entries.length) return head
-  const { behind } = await findLeftSubmodules(root, entries)
-  const leftOut = [...readFirstFiles(root), ...behind].map(name => exactPath(name).replace('(', '(exclude,'))
+  const unmeant = await listUnmeant(root, entries)
+  const leftOut = [...readFirstFiles(root), ...unmeant].map(name => exactPath(name).replace('(', '(exclude,'))
   // Compressing large files would take longer than everything else, and own objects are deleted soon.
   const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
   return await withOwnIndex(gitDir, async index => {

@@ -137,10 +137,39 @@ test.each(['lib', 'lib/deep'])('%s is no change to merge if it only has to be up
   expect(await remove()).toBe(null)
 })
 
+test('a worktree is kept if somebody has set a submodule back, which no commit holds', async () => {
+  const older = app.git('rev-parse', 'HEAD:lib').trim()
+  app.git('-C', 'lib', 'commit', '-q', '--allow-empty', '-m', 'Faster')
+  app.git('-C', 'lib', 'push', '-q', 'origin', 'HEAD:main')
+  app.commit('Take the faster lib')
+  const parent = join(app.folder, 'trees')
+  tree = (await addWorktree({ cwd: app.cwd, parent, name: 'older', start: null })).path
+  inTree('.', 'submodule', '--quiet', 'update', '--init', '--recursive')
+  inTree('lib', 'checkout', '-q', older)
+  expect(await remove()).toBe('it holds uncommitted changes')
+})
+
 test('changed files of a submodule are named, because only the submodule can commit them', async () => {
   appendFileSync(join(tree, 'lib/main.cpp'), '// dates\n')
   await expect(merge()).rejects.toThrow('Files in lib have changed')
   expect(await readTask()).toMatchObject({ isUncommitted: false, missing: { reason: 'needsTerminal' } })
+})
+
+test("commits that came with a submodule's clone are no work, but those of own tags are", async () => {
+  // A release that is on no branch, and that the project's copy of the submodule doesn't have yet.
+  const release = app.git('-C', '../lib', 'commit-tree', '-p', 'HEAD', '-m', 'Release', 'HEAD^{tree}').trim()
+  app.git('-C', '../lib', 'push', '-q', 'origin', `${release}:refs/tags/v1`)
+  const parent = join(app.folder, 'trees')
+  const { path } = await addWorktree({ cwd: app.cwd, parent, name: 'late', start: null })
+  tree = path
+  inTree('.', 'submodule', '--quiet', 'update', '--init')
+  expect(inTree('lib', 'tag')).toBe('v1\n')
+  commitIn('lib')
+  inTree('lib', 'tag', 'dates')
+  inTree('.', 'submodule', '--quiet', 'update')
+  expect(await remove()).toBe('it holds 1 commit of the submodule lib that exists nowhere else')
+  inTree('lib', 'tag', '-d', 'dates')
+  expect(await remove()).toBe(null)
 })
 
 test.each<[string, () => unknown]>([

@@ -6,9 +6,9 @@ import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
 import { WITHOUT_QUESTIONS } from '../remote-names.ts'
-import { findCommits, requireRepository } from '../repository.ts'
+import { exactPath, findCommits, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
-import { describeChangedInside, isNamed } from '../submodules.ts'
+import { describeChangedInside } from '../submodules.ts'
 
 /**
  * Runs git with the folders of a checkout given. Without them, git would record the new path of a moved worktree in the repository,
@@ -36,6 +36,18 @@ export interface Submodule {
    */
   isBehind: boolean
 }
+const splitLines = (text: string) => text.split('\n').filter(Boolean)
+/**
+ * Tells if a submodule stayed at its commit when the repository around it was moved to another. If somebody has set it back instead,
+ * that is work, and no commit holds it.
+ */
+async function hasStayed(outer: RunIn, path: string, head: string): Promise<boolean> {
+  const log = ['log', '--walk-reflogs', '--no-show-signature', '--format=%T', 'HEAD', '--']
+  const trees = splitLines(await outer(log))
+  const moves = trees.slice(1).map((tree, at) => `${tree} ${trees[at]}\n`)
+  const list = ['diff-tree', '--stdin', '-r', '--no-abbrev', '--', exactPath(path)]
+  return (await outer(list, moves.join(''))).includes(`:160000 160000 ${head} `)
+}
 async function readSubmodule(
   outer: RunIn,
   { path, place, commit }: Pick<Submodule, 'path' | 'place' | 'commit'>,
@@ -44,7 +56,7 @@ async function readSubmodule(
   if (!gitDir) throw new GitError(`The submodule ${path} has lost its repository.`)
   const run = runInWorktree(place, gitDir)
   const head = (await run(['rev-parse', 'HEAD'])).trim()
-  const isBehind = head !== commit && (await isNamed(outer, path, head))
+  const isBehind = head !== commit && (await hasStayed(outer, path, head))
   return { path, place, gitDir, run, commit, head, isBehind }
 }
 /** Lists the submodules whose files are in a checkout, also those of other submodules. Those that can't be read are left out. */
@@ -70,7 +82,22 @@ export function listStatus(status: string, submodules: readonly Submodule[], wit
     .filter(entry => entry && !(entry[1] === 'M' && behind.has(within + entry.slice(3))))
 }
 
-const splitLines = (text: string) => text.split('\n').filter(Boolean)
+/**
+ * Returns arguments by which `git rev-list` lists the commits that may have been made in a submodule. Others came with its clone, also
+ * if no branch of the remote has them: those of some tags, and in a shallow clone the one that was checked out first. Git's log names
+ * each commit that was checked out or made there, so it tells them apart.
+ */
+export async function listOwnTips(run: RunIn): Promise<string[]> {
+  const log = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', 'HEAD', '--']
+  const logged = splitLines(await run(log)).map(entry => entry.split(' '))
+  const [first, next] = logged.toReversed()
+  // Git deletes old entries of the log after some months.
+  if (first?.[1] !== 'clone:') return ['--all', 'HEAD']
+  const known = new Set(logged.map(([id]) => id))
+  const tagged = splitLines(await run(['rev-list', '--no-walk', '--tags'])).filter(id => known.has(id))
+  const cloned = next?.[1] === 'checkout:' ? [`^${next[0]}`] : []
+  return ['--exclude=refs/tags/*', '--all', 'HEAD', ...tagged, ...cloned]
+}
 /**
  * Lists the commits of a worktree's submodule that would be lost with the worktree. Each worktree has a repository of its own for a
  * submodule, so its commits exist elsewhere only if they were pushed, or fetched into the project's copy of the submodule.
@@ -118,7 +145,7 @@ export async function listLeftCommits(
   for (const { name, gitDir } of findModules(join(worktreeGitDir, 'modules'))) {
     if (known.has(gitDir)) continue
     const module = { path: name, run: runInWorktree(gitDir, gitDir) }
-    const commits = await listOwnCommits(module, ['--all', 'HEAD'], projectRoot)
+    const commits = await listOwnCommits(module, await listOwnTips(module.run), projectRoot)
     if (commits.length) left.push({ path: name, commits: commits.length })
   }
   return left

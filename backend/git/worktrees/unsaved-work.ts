@@ -15,6 +15,7 @@ import { readNoted } from './noted-files.ts'
 import {
   listLeftCommits,
   listOwnCommits,
+  listOwnTips,
   listSubmodules,
   type RunIn,
   runInWorktree,
@@ -95,7 +96,7 @@ async function readSubmodule(
   const { gitDir, path, place, run } = submodule
   const [status, own] = await Promise.all([
     run(['status', ...STATUS]),
-    listOwnCommits(submodule, ['--all', 'HEAD'], projectRoot),
+    listOwnTips(run).then(tips => listOwnCommits(submodule, tips, projectRoot)),
   ])
   const entries = listStatus(status, present, `${path}/`)
   const list = (mark: string) => entries.flatMap(entry => (entry.startsWith(mark) ? entry.slice(3) : []))
@@ -167,7 +168,10 @@ export async function readUnsavedWork({
     findWorker(place),
   ])
   const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
-  const entries = listStatus(status, nested.present).filter(entry => !first.has(entry.slice(3)))
+  const others = new Set(nested.repositories.map(path => `?? ${path}/`))
+  const entries = listStatus(status, nested.present).filter(
+    entry => !first.has(entry.slice(3)) && !others.has(entry),
+  )
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
     repositories: nested.repositories,

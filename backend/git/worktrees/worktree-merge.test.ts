@@ -7,6 +7,7 @@ import { quoteWord } from '@system/shells.ts'
 import { readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
+import { removeWorktree } from './remove-worktree.ts'
 import { mergeWorktree, previewWorktreeMerge, wouldMergeWorktree } from './worktree-merge.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import { readWorktree } from './worktree-changes.ts'
@@ -82,6 +83,21 @@ test('a merge also brings files that lie outside of a sparse checkout', async ()
   expect(await readTask()).toMatchObject({ paths: ['src/new'] })
   await merge('add new')
   expect(repo.git('show', '--name-only', '--format=')).toBe('src/new\n')
+})
+
+test('a merge leaves out repositories that an agent has cloned into the worktree', async () => {
+  inTree('clone', '-q', cwd, 'notes/example')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', 'new')
+  inTree('commit', '-qm', 'add new')
+  expect([await readTask(), await preview()]).toMatchObject([
+    { paths: ['new'] },
+    { files: [{ path: 'new' }] },
+  ])
+  await merge('add new')
+  expect(repo.git('show', '--name-only', '--format=')).toBe('new\n')
+  const { kept } = await removeWorktree({ cwd, path: tree, onlyIfSaved: true, targetBranch: 'main' })
+  expect(kept).toBe('it holds notes/example, a repository of its own')
 })
 
 test('files that a new worktree had before anybody worked there are no work', async () => {

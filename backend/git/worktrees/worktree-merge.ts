@@ -18,7 +18,7 @@ import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
-import { findLeftSubmodules, listCommittable } from '../submodules.ts'
+import { listCommittable, listUnmeant } from '../submodules.ts'
 import { findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findWorktree, type Worktree } from './worktrees.ts'
@@ -123,17 +123,15 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
   ])
   const head = await requireCommit(worktreePath, 'HEAD')
   const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
-  const [files, { behind }, commits] = await Promise.all([
+  const [files, unmeant, commits] = await Promise.all([
     readFilesSince(worktreePath, since),
-    readGitStatus({ root: worktreePath }, 'normal').then(({ entries }) =>
-      findLeftSubmodules(worktreePath, entries),
-    ),
+    readGitStatus({ root: worktreePath }, 'all').then(({ entries }) => listUnmeant(worktreePath, entries)),
     left.length
       ? readLog(projectCwd, ['--no-walk=unsorted', ...left.slice(0, MAX_COMMITS)], MAX_COMMITS)
       : [],
   ])
   return {
-    files: files.filter(({ path }) => !behind.includes(path)),
+    files: files.filter(({ path }) => !unmeant.includes(path)),
     baseSha: since,
     headSha: head,
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
@@ -213,7 +211,7 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
-  const entries = await listCommittable(worktreePath, 'all')
+  const entries = await listCommittable(worktreePath)
   const state = await captureState(worktreePath, { objects })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
