@@ -12,7 +12,10 @@ export interface Database {
   /** The SQL database itself, for data that grows and has tables of its own. */
   readonly sql: Sqlite.Database
   transaction<T>(work: () => T): T
-  /** Empties the log of latest changes. What was deleted would stay readable there until it is overwritten. */
+  /**
+   * Empties the log of latest changes. What was deleted would stay readable there until it is overwritten. If that isn't possible
+   * now, such as on a full disk, the log is emptied when the database is closed.
+   */
   clearLog(): void
   close(): void
 }
@@ -127,7 +130,17 @@ function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson):
         throw error
       }
     },
-    clearLog: () => void sql.pragma('wal_checkpoint(TRUNCATE)'),
+    clearLog() {
+      try {
+        // Doesn't wait for another program that reads the database, because the backend would be blocked meanwhile.
+        sql.pragma('busy_timeout = 0')
+        sql.pragma('wal_checkpoint(TRUNCATE)')
+      } catch (error) {
+        console.error('[storage] log not emptied:', error)
+      } finally {
+        sql.pragma(`busy_timeout = ${BUSY_MS}`)
+      }
+    },
     close: () => sql.close(),
   }
 }

@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
-import { overwritesLines } from '@shared/terminals/shorten-output.ts'
+import { completeLength, overwritesLines } from '@shared/terminals/shorten-output.ts'
 import { blankOut, noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 import { PastOutput } from './past-output.ts'
 
@@ -71,13 +71,15 @@ export class OutputRing {
    * state of such a line would be wrapped, and stay.
    */
   settle(): void {
-    const fresh = this.file ? null : this.read(Math.max(this.settled, this.start), Infinity)
-    if (!fresh || !overwritesLines(fresh)) return
+    const from = Math.max(this.settled, this.start)
+    const printed = this.file ? null : this.read(from, Infinity)
+    if (!printed || !overwritesLines(printed)) return
+    const fresh = printed.subarray(0, completeLength(printed))
     this.past ??= new PastOutput()
     const modes = new Map(this.settled > this.start ? this.past.modes : this.modes)
     noteModes(modes, fresh)
     this.past.push(fresh, this.terminalSize(), modes)
-    this.settled = this.endOffset
+    this.settled = from + fresh.length
   }
   /** Resolves when the lines of the output are known. */
   async whenSettled(): Promise<void> {
@@ -113,7 +115,12 @@ export class OutputRing {
     const { start } = this
     while (this.size - this.chunks[count]!.length >= LIMIT) this.size -= this.chunks[count++]!.length
     if (!count) return
-    const old = Buffer.concat(this.chunks.splice(0, count))
+    const dropped = Buffer.concat(this.chunks.splice(0, count))
+    const old = dropped.subarray(0, completeLength(dropped))
+    if (old.length < dropped.length) {
+      this.chunks.unshift(Buffer.from(dropped.subarray(old.length)))
+      this.size += dropped.length - old.length
+    }
     noteModes(this.modes, old)
     if (this.settled >= this.start) return
     this.past ??= new PastOutput()

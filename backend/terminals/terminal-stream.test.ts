@@ -121,6 +121,19 @@ test('lines that were overwritten stay single lines in a narrower terminal, also
   expect(lines(ring.seed(takeLastRun))).toEqual(all[1])
 })
 
+test('a view that opens while a character or an escape sequence is half read shows it whole', async () => {
+  const printed = Buffer.from('\r10%\r20%\x1b[K\r\n\x1b[38;5;120m漢字\x1b[0m\x1b]0;title\x07 done')
+  const expected = await draw(printed)
+  for (let at = 10; at < printed.length; at++) {
+    const ring = new OutputRing()
+    ring.terminalSize = () => SIZE
+    ring.push(printed.subarray(0, at))
+    ring.settle()
+    await ring.whenSettled()
+    expect(await draw(Buffer.concat([ring.seed(), printed.subarray(at)]))).toEqual(expected)
+  }
+})
+
 test('a colour and modes that a program has set apply to all of its endless lines', async () => {
   const ring = new OutputRing()
   ring.terminalSize = () => SIZE

@@ -830,14 +830,23 @@ test('only those terminals stay stored that can be shown again after a restart',
     { root: { binding: { ...shell(), instanceId: name } } },
   ])
   documents.put('ui', 'workspace', { tabs, recentlyClosedWorkspaces })
+  await handlers.stop_terminal_panes({ paneIds: names })
   // The last one was closed so recently that the page still offered "Undo".
   for (const paneId of ['tab', 'closed']) await handlers.drop_terminal_pane({ paneId })
   const stored = () => names.filter(name => readStored().includes(`in-${name}`))
-  await service.close!()
-  expect(stored()).toEqual(['open', 'tab'])
-  documents.delete('project', 'p')
+  await expect.poll(stored).toEqual(names)
+
+  // After a crash of the backend, the page is still open, and can bring back all of them.
+  const killed = service
+  onTestFinished(() => killed.close!())
   service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>
+  const { seedBase64 } = await attach('closed', { ...shell(), instanceId: 'closed' })
+  expect(Buffer.from(seedBase64, 'base64').toString()).toContain('in-closed')
+  await restart()
   await handlers.list_pane_statuses(null)
-  await expect.poll(stored).toEqual([])
+  expect(stored()).toEqual(['open', 'tab'])
+  documents.delete('project', 'p')
+  await restart()
+  expect(stored()).toEqual([])
 })

@@ -239,11 +239,12 @@ export function createTerminalsService(
       session.restore(stored, output, printedSince)
       lastShown.set(session, whatShows(session))
     }
-    forgetUnreachable(({ lastError }) => lastError !== null)
     const { documents } = backend.database
     for (const { paneId, key } of documents.list<{ paneId: string; key: string }>('terminal-pane'))
       if (sessions.has(key)) panes.set(paneId, key)
       else documents.delete('terminal-pane', paneId)
+    // After a crash of the backend, the page is still open, and "Undo" can bring back what was closed before.
+    tidySoon()
   }
 
   const isShown = ({ key }: TerminalSession) =>
@@ -278,14 +279,6 @@ export function createTerminalsService(
     const named = listNamedTerminals(backend.database.documents)
     const unnamed = passing.filter(({ key }) => !named.has(key))
     unnamed.slice(0, Math.max(0, unnamed.length - kept)).forEach(forget)
-  }
-  /**
-   * Forgets all terminals that can't be shown again. Called while no page is open, because "Undo" brings back closed panes until
-   * then. `isNews` tells if the person has yet to hear how a terminal has ended.
-   */
-  function forgetUnreachable(isNews: (session: TerminalSession) => boolean): void {
-    // Without a stored layout, it isn't known what the page will show.
-    if (backend.database.documents.get('ui', 'workspace')) forgetClosed(0, isNews)
   }
   let tidying: NodeJS.Timeout | undefined
   function tidySoon(): void {
@@ -629,7 +622,10 @@ export function createTerminalsService(
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)
-      forgetUnreachable(({ isEndingWithApp }) => isEndingWithApp)
+      // "Undo" can't bring back closed panes after the next start. What was cut off now is still told then. Without a stored
+      // layout, it isn't known what the page will show.
+      if (backend.database.documents.get('ui', 'workspace'))
+        forgetClosed(0, ({ isEndingWithApp }) => isEndingWithApp)
       await records.saveAll()
     },
   }

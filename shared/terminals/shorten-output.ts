@@ -115,3 +115,17 @@ export function endsWithinSequence(bytes: Uint8Array, before: boolean): boolean 
   // Other strings for the terminal end only with an escape, and some sequences have an intermediate byte.
   return 'PX^_'.includes(String.fromCharCode(kind)) || (kind >= 32 && kind < 48 && !rest.length)
 }
+
+/** Returns how much of an output can be read on its own: everything but a character or escape sequence that isn't complete yet. */
+export function completeLength(bytes: Uint8Array): number {
+  const { length } = bytes
+  // A longer sequence is no reason to wait, as it may never end.
+  const end = bytes.subarray(-4096)
+  if (endsWithinSequence(end, false)) return length - end.length + end.lastIndexOf(ESCAPE)
+  let last = length - 1
+  // The further bytes of a character in UTF-8 begin with the bits 10.
+  while (last > length - 4 && bytes[last]! >> 6 === 2) last--
+  const first = bytes[last]!
+  const size = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : first >= 0xc0 ? 2 : 1
+  return last + size > length ? last : length
+}

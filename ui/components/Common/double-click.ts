@@ -36,9 +36,9 @@ export function useDoubleClicks(): void {
       const press = readPress(event)
       if (event.detail === 1) first = press
       if (event.detail < 2 || !press.control) return
-      const isAlike = press.name === first?.name && press.layer === first.layer
-      // Three and more quick clicks are meant, for example on one cross after the other.
-      if (isAlike && (press.control === first?.control || event.detail > 2)) return
+      // Three and more quick clicks are meant, for example on the crosses of several files that move up one after the other.
+      const isAlike = press.control === first?.control ? press.name === first?.name : event.detail > 2
+      if (isAlike && press.layer === first?.layer) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -56,15 +56,23 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   }
 }
 
-const pendingOf = new WeakMap<AppState, ReadonlyMap<string, UndoToast>>()
+interface Manager {
+  pending: ReadonlyMap<string, UndoToast>
+  show: ShowUndoToast
+}
+const managers = new WeakMap<AppState, Manager>()
 /** Lists the closed panes that a toast offers to bring back at the moment. */
 export const listPanesToUndo = (state: AppState): PaneRuntime[] =>
-  [...(pendingOf.get(state)?.values() ?? [])].flatMap(({ panes = [] }) => panes)
+  [...(managers.get(state)?.pending.values() ?? [])].flatMap(({ panes = [] }) => panes)
 
-/** Returns a function that shows a toast with an Undo button for ten seconds. */
+/** Returns a function that shows a toast with an Undo button for ten seconds. It is the same one for the whole page. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
+  const known = managers.get(state) ?? createManager(state, toasts)
+  managers.set(state, known)
+  return known.show
+}
+function createManager(state: AppState, toasts: () => ToastQueue): Manager {
   const pending = shallowReactive(new Map<string, UndoToast>())
-  pendingOf.set(state, pending)
   let watching = false
 
   onAppStateReset(
@@ -133,5 +141,5 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     noteUndoOffer(state, { isOpen: () => pending.has(id) && isFresh(), takeBack })
     watchToasts()
   }
-  return toast => offer(toast)
+  return { pending, show: toast => offer(toast) }
 }

@@ -145,17 +145,17 @@ export function createTaskCommands(
   return {
     createTask: async (projectId, draft) => take(await invokeBackend('create_task', { projectId, draft })),
     async updateTask(taskId, patch, over) {
-      const before = { ...findTaskById(tasks, taskId) }
+      const pick = (from: Partial<Task>): Partial<Task> =>
+        Object.fromEntries(Object.keys(patch).map(key => [key, from[key as keyof Task]]))
+      const before = pick(findTaskById(tasks, taskId) ?? {})
       const task = await runTaskMutation('update_task', { taskId, patch, over })
       const { body, title } = task
       const texts = [
         { name: 'title', before: before.title, after: title },
         { name: 'description', before: before.body, after: body },
       ]
-      const pick = (from: Partial<Task>) =>
-        Object.fromEntries(Object.keys(patch).map(key => [key, from[key as keyof Task]]))
       const undo = () =>
-        runTaskMutation('update_task', { taskId, patch: pick(before), over: pick({ body, title }) })
+        runTaskMutation('update_task', { taskId, patch: before, over: pick({ body, title }) })
       offerReplacedTexts(showUndoToast, texts, { of: describeTask(task), undo })
       return task
     },

@@ -27,11 +27,12 @@ export interface TasksOperations
 
 /** Moves and completes tasks. The code is loaded when the first task is moved. */
 function createMoveFlow(state: AppState, commands: TaskCommands): TaskMoveFlow {
-  let loaded: Promise<TaskMoveFlow> | undefined
-  const load = () =>
-    (loaded ??= import('./task-move-flow.ts').then(({ createTaskMoveFlow }) =>
-      createTaskMoveFlow(state, commands),
-    ))
+  let flow: TaskMoveFlow | undefined
+  /** On a phone, the code may not be reachable for a moment. So only what was loaded is kept, and no failure. */
+  async function load(): Promise<TaskMoveFlow> {
+    const { createTaskMoveFlow } = await import('./task-move-flow.ts')
+    return (flow ??= createTaskMoveFlow(state, commands))
+  }
   return {
     confirmTaskCompletion: async (...given) => (await load()).confirmTaskCompletion(...given),
     finishTask: async (...given) => (await load()).finishTask(...given),

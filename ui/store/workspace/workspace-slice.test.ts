@@ -480,7 +480,10 @@ test('an unsent prompt can be restored after its thread tab was closed', async (
   store.reuseAiPaneForThread(active().id, pane, 'claude', '/p', 'p', { threadId: 't1' })
   store.addAiThreadTab(active().id, pane)
   const { threadId } = store.getPaneBinding(pane) as AiBinding
-  store.state.aiSessions[`ai:${threadId}`] = { composer: { text: 'half a thought' } } as never
+  store.state.aiSessions[`ai:${threadId}`] = {
+    composer: { text: 'half a thought' },
+    promptHistory: [],
+  } as never
   store.closeAiThreadTabs(active().id, pane, [threadId!])
   expect(toasts.shown.at(-1)).toMatchObject({ title: 'Closed, not sent', description: '“half a thought”' })
   toasts.shown.at(-1)!.actions![0]!.onClick()
@@ -504,7 +507,11 @@ test('an unarchived thread is shown again, unless its pane was used for another 
 
   const reopenBesideWords = store.closeArchivedAiThreads(['t1'])!
   const begun = shown()!
-  store.state.aiSessions[`ai:${begun}`] = { turns: [], composer: { text: 'half a thought' } } as never
+  store.state.aiSessions[`ai:${begun}`] = {
+    turns: [],
+    composer: { text: 'half a thought' },
+    promptHistory: [],
+  } as never
   reopenBesideWords()
   expect(paneThreadTabs(store.getPaneBinding(paneId) as AiBinding)).toEqual(['t1', begun])
   expect(shown()).toBe('t1')
@@ -527,6 +534,17 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
     expect(store.getPaneTitle(paneId)).toMatch(/^AI · /)
   },
 )
+
+test('a closed pane is known as long as its toast offers to bring it back', async () => {
+  const { listPanesToUndo } = await import('../app/undo-toasts.ts')
+  const listed = () => listPanesToUndo(store.state).map(pane => pane.paneId)
+  const paneId = await openShell()
+  await openShell()
+  await store.closeTabPane(active().id, paneId)
+  expect(listed()).toEqual([paneId])
+  await store.undo()
+  expect(listed()).toEqual([])
+})
 
 test('undo triggers the action of a visible toast, unless something was changed after it', async () => {
   const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]

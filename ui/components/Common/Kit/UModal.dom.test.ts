@@ -6,6 +6,12 @@ import { noteChangesInDialog } from './dialog-changes.ts'
 import UModal from './UModal.ts'
 import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
+async function press(detail = 1): Promise<void> {
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await nextTick()
+  document.body.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+}
+
 test.each([
   { name: 'a text in a form', body: '<form><input value="main"></form>', closes: false },
   { name: 'a search', body: '<input value="main">', closes: true },
@@ -18,16 +24,12 @@ test.each([
   })
   // The UI library adds its listeners a moment after opening.
   const settle = () => new Promise(resolve => setTimeout(resolve, 20)).then(nextTick)
-  const press = (detail = 1) => {
-    document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-    document.body.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
-  }
   await settle()
   const input = document.querySelector('input')!
   input.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
   input.value = 'hours'
   expect(listWordsAtRisk()).toEqual(closes ? [] : ['Unsaved words in “Create branch”'])
-  press()
+  await press()
   await settle()
   await expect.poll(() => opens).toEqual(closes ? [false] : [])
 
@@ -35,10 +37,10 @@ test.each([
   // the double click that has opened it doesn't.
   input.value = 'main'
   opens.length = 0
-  press(2)
+  await press(2)
   await settle()
   expect(opens).toEqual([])
-  press()
+  await press()
   await expect.poll(() => opens).toEqual([false])
   dialog.unmount()
 })
@@ -58,8 +60,7 @@ test.each([
     },
   })
   await new Promise(resolve => setTimeout(resolve, 20))
-  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  document.body.click()
+  await press()
   await new Promise(resolve => setTimeout(resolve, 20))
   expect(opens).toEqual([])
   dialog.unmount()

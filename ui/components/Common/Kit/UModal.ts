@@ -73,12 +73,15 @@ export default defineComponent({
         const field = target as Field
         if (field.matches(FIELDS) && !originals.has(field)) originals.set(field, field.value)
       },
-      onPointerDownOutside(event: Event) {
+      async onPointerDownOutside(event: Event) {
+        if (hasWords() || props.dataNeedsAnswer) event.preventDefault()
+        // The UI library's own handlers run next. They refuse the press while a dialog is saving, for example.
+        await Promise.resolve()
+        if (event.defaultPrevented) return
         // The click closes the dialog, not the press before it: only a click tells whether it is the second one of the double
         // click that has opened the dialog.
-        if (event.defaultPrevented) return
         event.preventDefault()
-        if (attrs.dismissible !== false && !hasWords() && !props.dataNeedsAnswer) closeByClick()
+        closeByClick()
       },
     }
     return () =>
