@@ -12,7 +12,8 @@ export const composerScripts: ScriptSource = {
     const names = Object.keys(scripts ?? {}).filter(script => !EVENT.test(script))
     return {
       label: typeof name === 'string' ? name : undefined,
-      scripts: namedScripts('composer run', names),
+      // Composer would otherwise end a web server or long tests after five minutes.
+      scripts: namedScripts('composer run --timeout=0', names),
     }
   },
 }

@@ -107,7 +107,7 @@ test.each<Case>([
     'no scripts that run by themselves',
     composerScripts,
     '{"scripts":{"post-install-cmd":"x","test":["a","b"],"post-office":"y"}}',
-    ['composer run test', 'composer run post-office'],
+    ['composer run --timeout=0 test', 'composer run --timeout=0 post-office'],
   ],
   [
     'the commands of a Go module',
@@ -168,6 +168,38 @@ test('finds the packages of a workspace, skips dependencies, and ignores broken 
   mkdirSync(join(root, '.git'), { recursive: true })
   const [own] = await scanScripts(join(root, 'packages', 'a'), 'p2')
   expect(own).toMatchObject({ packageManager: 'pnpm', scripts: [{ command: 'pnpm run test' }] })
+})
+
+test('finds how the programs of a Java build with several parts are started', async () => {
+  const files = {
+    'shop/settings.gradle': 'include "app", "libs:core", "phone"',
+    'shop/gradlew': '',
+    'shop/app/build.gradle': "plugins { id 'application' }",
+    'shop/libs/build.gradle': '',
+    'shop/libs/core/build.gradle': "dependencies { api 'org.springframework.boot:spring-boot-starter' }",
+    'shop/libs/web/build.gradle.kts': 'plugins { id("org.springframework.boot") }',
+    'shop/cli/build.gradle.kts': 'plugins {\n    // Adds support for an application.\n    application\n}\n',
+    'shop/phone/build.gradle':
+      "plugins { id 'com.android.application' }\n// See https://x.org/build/application-id.html\napplicationId = 'a'",
+    'bank/pom.xml': '<project><artifactId>bank</artifactId></project>',
+    'bank/core/pom.xml': '<project><artifactId>core</artifactId></project>',
+    'bank/web/pom.xml':
+      '<project><artifactId>web</artifactId><plugin>spring-boot-maven-plugin</plugin></project>',
+  }
+  const folder = join(root, 'java')
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), text)
+  }
+  const groups = await scanScripts(folder, 'p1')
+  expect(groups.map(({ label, scripts }) => [label, scripts.map(({ command }) => command)])).toEqual([
+    ['bank', ['mvn package', 'mvn test']],
+    ['shop', ['./gradlew build', './gradlew test']],
+    ['web', ['mvn spring-boot:run']],
+    ['app', ['../gradlew run']],
+    ['cli', ['../gradlew run']],
+    ['web', ['../../gradlew bootRun']],
+  ])
 })
 
 test('reports a file that is too large to be read', async () => {
