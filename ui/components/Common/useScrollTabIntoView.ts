@@ -41,7 +41,8 @@ export function useScrollTabIntoView(options: {
     selected.value = null
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  useResizeObserver(selected, checkSoon)
+  // Other tabs push the selected one out of view when they become wider, for example after a start, when their icons are known.
+  useResizeObserver(() => [...(selected.value?.parentElement?.children ?? [])] as HTMLElement[], checkSoon)
   useResizeObserver(options.scroller, checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))
   return checkSoon
