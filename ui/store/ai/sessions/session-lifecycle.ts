@@ -16,7 +16,7 @@ import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings, usualModel, usualPermissionMode } from '../ai-storage.ts'
-import { loadPromptHistory, pushPrompt } from '../prompts/prompt-history.ts'
+import { loadPromptHistory } from '../prompts/prompt-history.ts'
 import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
@@ -155,11 +155,11 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     await stop()
   }
 
-  /** Loads what ArrowUp recalls in the composer. Without it, the prompts of this session can still be recalled. */
+  /** Loads what ArrowUp recalls in the composer until the thread has prompts of its own. */
   async function recallPrompts(key: string, session: PageAiSession): Promise<void> {
     const sent = await loadPromptHistory(session).catch(() => [])
     const now = state.aiSessions[key]
-    if (now) now.promptHistory = now.promptHistory.reduce(pushPrompt, sent)
+    if (now && !now.promptHistory.length) now.promptHistory = sent
   }
 
   const lifecycle: SessionLifecycle = {
