@@ -220,7 +220,8 @@ export class Thread {
     const { nextStepId } = request
     const isProposed = nextStepId !== undefined
     // The proposed step was answered in another window or on a phone, while its button was still shown here.
-    if (isProposed && nextStepId !== this.view.nextStep?.id) return this.record.answer()
+    if (isProposed && nextStepId !== this.view.nextStep?.id)
+      return { ...this.record.answer(), delivery: 'dropped' }
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     const hasFailed = this.view.status === 'error'
     // When the person writes something new, prompts that were held back after a failure, Stop or a restart are sent, too: their own

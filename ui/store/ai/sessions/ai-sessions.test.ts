@@ -68,6 +68,14 @@ test("the error of a failed turn doesn't end the next one", async () => {
   expect(session()).toMatchObject(failed)
 })
 
+test('a proposed step that was dismissed elsewhere is not shown as accepted', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.send_ai_session_prompt = () => ({ ...viewOf({ revision: 3 }), delivery: 'dropped' })
+  await store.sendAiPrompt(KEY, 'Go on.', [], { nextStepId: 'step' })
+  expect(session()).toMatchObject({ status: 'ready', optimisticSubmittedTurn: null })
+})
+
 test('prompts for a thread that is being loaded are sent in order', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = () => viewOf()
