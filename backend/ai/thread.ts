@@ -18,7 +18,7 @@ import { type AiMode, ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { PromptReply } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
-import type { TurnEnd } from '../agents/agent-turns.ts'
+import { FailedTurn, type TurnEnd } from '../agents/agent-turns.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
 import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
@@ -383,6 +383,7 @@ export class Thread {
       if (this.hasRefused && isOfAutomation && !this.work.cut)
         this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
+      if (error instanceof FailedTurn) end = { ...end, usage: error.usage }
       if (!this.work.cut) failure = this.agent.describe(error)
     }
     try {
