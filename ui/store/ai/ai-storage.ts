@@ -90,6 +90,12 @@ export function storeSentContexts(contexts: readonly PaneContext[]): void {
   write(SENT_CONTEXTS, [...others, ...contexts].slice(-MAX_SENT_CONTEXTS))
 }
 
+export function dropSentContexts(ids: readonly string[]): void {
+  const all = loadSentContexts()
+  const others = all.filter(({ id }) => !ids.includes(id))
+  if (others.length < all.length) write(SENT_CONTEXTS, others)
+}
+
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
   if (!isPlainRecord(stored)) return null
