@@ -48,6 +48,13 @@ function write(key: string, value: unknown): void {
   } catch {}
 }
 
+/** Deletes the prompts that earlier versions kept in the browser, where they outlasted a deleted thread. */
+export function dropFormerHistories(): void {
+  try {
+    localStorage.removeItem('velmora:aiPanePromptHistories')
+  } catch {}
+}
+
 const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
 /**
  * Composer text that the backend hasn't confirmed. `over` lists the texts before it, which the backend's composer may still
