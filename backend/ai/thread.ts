@@ -404,9 +404,12 @@ export class Thread {
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
     if (this.agent.session?.hasGoneOn) this.goOn()
-    // The background command for which the agent waits may have ended before the turn did.
-    const last = this.view.turns.findLast(isPrompt)?.submittedAtMs ?? 0
-    if (this.view.backgroundTasks.some(({ endedAtMs }) => (endedAtMs ?? 0) > last)) this.wake()
+    // The background command for which the agent waits may have ended before the turn did. An agent that has gone on by itself when
+    // a command ended knows of that one.
+    const { backgroundTasks, turns } = this.view
+    const last = turns.findLast(isPrompt)?.submittedAtMs ?? 0
+    const ended = backgroundTasks.filter(({ endedAtMs }) => (endedAtMs ?? 0) > last)
+    if (ended.some(({ id }) => turns.every(({ wokenBy }) => wokenBy !== id))) this.wake()
     if (!this.isWorking) await this.settings.applyWhenIdle()
     await this.restrain()
   }
