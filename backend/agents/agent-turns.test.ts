@@ -1,6 +1,7 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AgentTurns } from './agent-turns.ts'
+import type { TurnUsage } from './turn-usage.ts'
 
 const said = (text: string): SessionUpdate => ({
   sessionUpdate: 'agent_message_chunk',
@@ -38,14 +39,15 @@ test.each([
 test('a turn of Codex fails when it reports that, unless it recovers, although its answer ends as usual', async () => {
   const status = (type: string) =>
     turns.hear({ sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type } } } })
+  const used = { inputTokens: 9000 } as TurnUsage
   const answer = (...told: (() => void)[]) =>
     turns.run(async () => {
       for (const tell of told) tell()
-      return { reason: 'end_turn', usage: null }
+      return { reason: 'end_turn', usage: used }
     })
   const fail = () => status('systemError')
   const explain = () => turns.hear(said('429 Too Many Requests\n\n'))
-  await expect(answer(fail, explain)).rejects.toThrow(/^429 Too Many Requests$/)
+  await expect(answer(fail, explain)).rejects.toMatchObject({ message: '429 Too Many Requests', usage: used })
   await expect(answer(fail, () => status('active'), explain)).resolves.toMatchObject({ reason: 'end_turn' })
   await expect(answer(explain)).resolves.toMatchObject({ reason: 'end_turn' })
 })

@@ -22,6 +22,17 @@ export interface TurnEnd {
   isGuessed?: true
 }
 
+/** A turn that the agent has ended as usual, although it reported a failure. */
+export class FailedTurn extends AgentRefusal {
+  constructor(
+    reason: string,
+    /** What the turn has used until it failed. It has to be paid all the same. */
+    readonly usage: TurnUsage | null,
+  ) {
+    super(INTERNAL_ERROR, reason)
+  }
+}
+
 /** Tells if an update begins new work. Others only add to earlier work, such as the output of a command. */
 function isWork(update: SessionUpdate): boolean {
   const { sessionUpdate: kind } = update
@@ -101,7 +112,7 @@ export class AgentTurns {
   /** Throws if Codex has failed. Without a network, or with a spent limit, it only says so and then ends as if it was done. */
   private requireSuccess(end: TurnEnd): TurnEnd {
     if (end.reason === 'end_turn' && this.failure !== undefined)
-      throw new AgentRefusal(INTERNAL_ERROR, this.failure.trim() || 'it gave no reason')
+      throw new FailedTurn(this.failure.trim() || 'it gave no reason', end.usage)
     return end
   }
   /** Waits until the agent has done what it began by itself. */

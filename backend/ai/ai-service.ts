@@ -171,7 +171,7 @@ export function createAiService(backend: Backend): Service & {
   tools.askFirst = async (threadId, tool, args) => {
     const { agent, rights } = threads.get(threadId)
     const question = tool.questionFor?.(threadId, args)
-    // A custom agent has rules for its tools. Any other agent asks before it deletes something for good.
+    // A custom agent has rules for its tools. Any other agent asks only if the tool has a question.
     const mustAsk = rights.agent ? ownToolRules(threadId)(tool.name) === 'ask' : question && !mayDoAll(rights)
     if (!mustAsk) return true
     return (await agent.session?.askFor(tool.name, question ? undefined : args, question)) === true

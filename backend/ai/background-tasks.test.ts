@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beginRun, createRunMark, listRun } from '@system/runs.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import type { AiToolCall } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiToolCall } from '@shared/ai/session-records.ts'
+import { listRun as listCommands } from '../agents/marked-processes.ts'
 import { BackgroundTasks, endIn } from './background-tasks.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -47,5 +48,38 @@ test.runIf(process.platform === 'linux')(
     await endCommand(command)
     expect((await listRun(mark)).map(({ pid }) => pid)).toEqual([agent.pid])
     expect(existsSync(join(folder, 'late'))).toBe(false)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  "a process that an earlier command's server starts is no background task of the next command",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-command-'))
+    const mark = createRunMark('agent')
+    const server = 'touch begun; until [ -e go ]; do sleep 0.05; done; sleep 600'
+    const { args, file } = beginRun({ file: process.execPath, args: ['-e', AGENT, server] })
+    const agent = spawn(file, args, { cwd: folder, env: { ...process.env, ...mark.env }, stdio: 'ignore' })
+    onTestFinished(() => {
+      agent.kill('SIGKILL')
+      rmSync(folder, { recursive: true })
+    })
+    await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
+    const view = { turns: [], backgroundTasks: [] } as unknown as AiSessionView
+    const record = { view, change: (work: (now: AiSessionView) => void) => work(view), tellSummary() {} }
+    const tasks = new BackgroundTasks(record as unknown as ThreadRecord, () => mark)
+    const note = (command: string, startedAtMs: number) =>
+      tasks.noteCommand({ kind: 'execute', input: JSON.stringify({ command }), startedAtMs } as AiToolCall)
+    await note(server, Date.now() + 1000)
+    const listed = view.backgroundTasks.map(({ id }) => id)
+    expect(listed).toHaveLength(1)
+
+    const began = Date.now()
+    writeFileSync(join(folder, 'go'), '')
+    await expect
+      .poll(async () => (await listCommands(mark)).map(({ command }) => command))
+      .toContain('sleep 600')
+    await note('ls', began)
+    expect(view.backgroundTasks.map(({ id }) => id)).toEqual(listed)
+    await tasks.stop(listed[0]!)
   },
 )

@@ -134,7 +134,11 @@ export class BackgroundTasks {
     // Codex reports a command only after it has started, so the time alone would miss its shell.
     const isOfCall = ({ script, startTicks }: MarkedProcess) =>
       startTicks >= began || (!!command && !!script && hasCommand(script, command))
-    const fresh = all.filter(found => isOfCall(found) && !this.known.has(idOf(found)))
+    // A server that an earlier command has left running may have started a process at this moment.
+    const ofTasks = [...this.running.values()].flatMap(({ root }) => withChildren(root.pid, all))
+    const fresh = all.filter(
+      found => isOfCall(found) && !this.known.has(idOf(found)) && !ofTasks.includes(found.pid),
+    )
     for (const found of fresh) this.known.add(idOf(found))
     const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
     for (const root of roots) {

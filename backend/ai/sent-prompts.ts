@@ -1,11 +1,19 @@
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { Backend, Service } from '../service.ts'
+import { turnText } from './build-prompt.ts'
 import { ThreadStore } from './thread-store.ts'
 
 const MAX_PROMPTS = 100
 /** Automations may have made thousands of threads, without a prompt of the person. */
 const MAX_THREADS = 100
+
+/**
+ * Leaves out prompts that Orvo wrote in the person's name, such as the reminders of a goal: the thread's history lacks them. For a
+ * prompt with pills, the history has another text, but only people write those.
+ */
+const isRecalled = (history: readonly string[]) => (turn: AiTurn) =>
+  turn.role === 'user' && isByPerson(turn) && (!!turn.displaySegments || history.includes(turnText(turn)))
 
 /**
  * Lists the latest prompts that the person has sent in a project, so that the composer can recall them. They are read from the
@@ -30,15 +38,22 @@ export function createSentPrompts(backend: Backend): Service {
             `SELECT body FROM ai_turn WHERE thread = ? AND body ->> '$.role' = 'user' ORDER BY n DESC LIMIT ${MAX_PROMPTS}`,
           )
           .pluck()
+        const readHistory = sql
+          .prepare(`SELECT fields ->> '$.promptHistory' FROM ai_thread WHERE id = ?`)
+          .pluck()
         /** Reads only the prompts if possible, because a whole thread may be large. */
         function listPrompts(thread: string): AiTurn[] {
           const rows = isBeingChanged.get(thread) ? [] : (read.all(thread) as string[])
-          if (rows.length) return rows.map(body => JSON.parse(body) as AiTurn)
-          return store.load(thread)?.view.turns.filter(({ role }) => role === 'user') ?? []
+          if (rows.length) {
+            const history = JSON.parse((readHistory.get(thread) as string | null) ?? '[]') as string[]
+            return rows.map(body => JSON.parse(body) as AiTurn).filter(isRecalled(history))
+          }
+          const { promptHistory = [], turns = [] } = store.load(thread)?.view ?? {}
+          return turns.filter(isRecalled(promptHistory))
         }
         const sent: AiTurn[] = []
         for (const thread of threads as string[])
-          if (sent.length < MAX_PROMPTS) sent.push(...listPrompts(thread).filter(isByPerson))
+          if (sent.length < MAX_PROMPTS) sent.push(...listPrompts(thread))
         return sent
           .toSorted((one, other) => (one.submittedAtMs ?? 0) - (other.submittedAtMs ?? 0))
           .slice(-MAX_PROMPTS)

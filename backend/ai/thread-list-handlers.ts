@@ -54,8 +54,10 @@ export function createThreadListHandlers(
     },
     async delete_ai_session_history_entry({ threadId }) {
       monitors.forget(threadId)
-      const view = threads.find(threadId)?.record.view
-      const removeAttachments = view && (await prepareAttachmentRemoval(backend, view))
+      const thread = threads.find(threadId)
+      // Ends the agent first: looking for attachments in all other threads may take seconds, in which it would go on.
+      await thread?.close()
+      const removeAttachments = thread && (await prepareAttachmentRemoval(backend, thread.record.view))
       await threads.delete(threadId)
       // A task or an automation may wait for an answer there.
       work.stop(threadId)

@@ -18,7 +18,7 @@ import { type AiMode, ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { PromptReply } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
-import type { TurnEnd } from '../agents/agent-turns.ts'
+import { FailedTurn, type TurnEnd } from '../agents/agent-turns.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
 import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
@@ -220,7 +220,8 @@ export class Thread {
     const { nextStepId } = request
     const isProposed = nextStepId !== undefined
     // The proposed step was answered in another window or on a phone, while its button was still shown here.
-    if (isProposed && nextStepId !== this.view.nextStep?.id) return this.record.answer()
+    if (isProposed && nextStepId !== this.view.nextStep?.id)
+      return { ...this.record.answer(), delivery: 'dropped' }
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     const hasFailed = this.view.status === 'error'
     // When the person writes something new, prompts that were held back after a failure, Stop or a restart are sent, too: their own
@@ -382,6 +383,7 @@ export class Thread {
       if (this.hasRefused && isOfAutomation && !this.work.cut)
         this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
+      if (error instanceof FailedTurn) end = { ...end, usage: error.usage }
       if (!this.work.cut) failure = this.agent.describe(error)
     }
     try {
@@ -402,9 +404,12 @@ export class Thread {
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
     if (this.agent.session?.hasGoneOn) this.goOn()
-    // The background command for which the agent waits may have ended before the turn did.
-    const last = this.view.turns.findLast(isPrompt)?.submittedAtMs ?? 0
-    if (this.view.backgroundTasks.some(({ endedAtMs }) => (endedAtMs ?? 0) > last)) this.wake()
+    // The background command for which the agent waits may have ended before the turn did. An agent that has gone on by itself when
+    // a command ended knows of that one.
+    const { backgroundTasks, turns } = this.view
+    const last = turns.findLast(isPrompt)?.submittedAtMs ?? 0
+    const ended = backgroundTasks.filter(({ endedAtMs }) => (endedAtMs ?? 0) > last)
+    if (ended.some(({ id }) => turns.every(({ wokenBy }) => wokenBy !== id))) this.wake()
     if (!this.isWorking) await this.settings.applyWhenIdle()
     await this.restrain()
   }

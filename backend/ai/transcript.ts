@@ -176,7 +176,7 @@ export function finishTurnItems(
       ...(fileChanges && { fileChanges }),
       ...(cutBy === 'stop' && { stopped: true }),
       ...(cutBy === 'steer' && { steered: true }),
-      ...(!cutBy && event.kind === 'error' && { failed: true }),
+      ...(!cutBy && event.kind === 'error' && { failed: true, error: event.message }),
     }
     view.turnStartedAtMs = null
   })

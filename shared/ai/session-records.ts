@@ -169,6 +169,8 @@ export interface AiTurn {
   /** The turn was running when the program ended. */
   stoppedByClosing?: boolean
   failed?: boolean
+  /** Why the turn has failed. The session's own error is gone once the next turn begins. */
+  error?: string
   /** The agent started the turn itself, for example after a background task ended. */
   initiatedBy?: 'agent'
   wokenBy?: string

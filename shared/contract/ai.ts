@@ -40,8 +40,14 @@ export type QueueAction =
       displaySegments?: PromptDisplaySegment[]
       instructionText?: string | null
     }
-/** If a turn is running, the prompt waits, and `delivery` tells how it will be sent. */
-export type PromptReply = AiSessionView & { delivery?: 'queued' | 'steered'; queuedPromptId?: string }
+/**
+ * If a turn is running, the prompt waits, and `delivery` tells how it will be sent. It is "dropped" if the prompt accepts a proposed
+ * step that was answered or dismissed before.
+ */
+export type PromptReply = AiSessionView & {
+  delivery?: 'queued' | 'steered' | 'dropped'
+  queuedPromptId?: string
+}
 
 export interface PlanContinuationRequest {
   provider: string

@@ -94,6 +94,16 @@ export class MonitorTargets {
     }
   }
 
+  /**
+   * Returns the question to the person if an agent wants lines from one of their terminals. What they print there may be secret,
+   * unlike the output of a script.
+   */
+  questionFor(callerId: string, source: MonitorSource): string | undefined {
+    if (source.type !== 'output') return undefined
+    const key = this.findTerminal(callerId, source.paneKey)
+    const terminal = this.listTerminals().find(item => item.key === key && item.kind !== 'script')
+    return terminal && `Read lines with “${source.pattern}” in the terminal “${terminal.label}”`
+  }
   private findTerminal(callerId: string, wanted: string): string {
     const { cwd, projectRootPath } = this.threads.get(callerId).record.view
     const open = this.listTerminals()

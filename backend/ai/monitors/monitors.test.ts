@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { ActivityItem } from '@shared/contract/app.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openBackend } from '../../service.ts'
@@ -98,6 +99,24 @@ test('an expired monitor does not wake its agent at the next time of its schedul
   vi.setSystemTime(new Date(2026, 0, 3, 10))
   vi.advanceTimersByTime(1000)
   expect(wakes).toMatchObject([{ kind: 'expired' }])
+})
+
+test("an agent asks before it gets lines of the person's terminal, and not before those of a script", () => {
+  const { backend, monitors } = openMonitors()
+  const threads = { findProjectId: () => 'p', get: () => ({ record: { view: { cwd: '/shop' } } }) }
+  const targets = new MonitorTargets(threads as unknown as Threads, backend)
+  targets.follow(
+    async () => null as never,
+    () =>
+      (['shell', 'script'] as const).map(
+        kind => ({ key: kind, kind, label: kind, cwd: '/shop' }) as ActivityItem,
+      ),
+  )
+  const [create] = createMonitorTools(monitors, targets)
+  const ask = (paneKey: string, type = 'output') =>
+    create!.questionFor!('t1', { source: { type, paneKey, pattern: '.*' } })
+  expect(ask('shell')).toBe('Read lines with “.*” in the terminal “shell”')
+  expect([ask('script'), ask('shell', 'process')]).toEqual([undefined, undefined])
 })
 
 test('an agent is woken by its pull request, and by none of another project', async () => {

@@ -43,6 +43,8 @@ export function createMonitorTools(monitors: Monitors, targets: MonitorTargets):
         wakeOnExpiry: { type: 'boolean' },
       },
       required: ['label', 'source'],
+      questionFor: (callerId, { source }) =>
+        targets.questionFor(callerId, readSource(source, targets.projectOf(callerId))),
       async run(callerId, args) {
         const source = await targets.find(callerId, readSource(args.source, targets.projectOf(callerId)))
         const [maxFires = USUAL_FIRES, minutes] = [

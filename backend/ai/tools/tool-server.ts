@@ -24,7 +24,7 @@ export interface AgentTool {
   readOnly?: boolean
   /** Returns false for threads that don't get the tool, or while the person has turned it off. */
   isOffered?(callerId: string): boolean
-  /** Returns the question to the person for a call that would delete something for good. */
+  /** Returns the question to the person for a call that would delete something for good, or read one of their terminals. */
   questionFor?(callerId: string, args: Record<string, unknown>): string | undefined
   /** Runs the tool. `signal` is aborted when the agent no longer waits for the result. */
   run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown

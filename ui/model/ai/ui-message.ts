@@ -85,6 +85,8 @@ export interface UiMessageMetadata {
   stopped?: boolean
   stoppedByClosing?: boolean
   failed?: boolean
+  /** Why the turn has failed. */
+  error?: string
   attachments?: AiAttachment[]
   displaySegments?: PromptDisplaySegment[]
   source?: TurnSource
@@ -303,6 +305,7 @@ export function turnToUiMessage(turn: AiTurn, variant: MessageVariant, closed = 
       stopped: turn.stopped || undefined,
       stoppedByClosing: turn.stoppedByClosing || undefined,
       failed: turn.failed || undefined,
+      error: turn.error,
     },
   }
 }

@@ -48,6 +48,13 @@ function write(key: string, value: unknown): void {
   } catch {}
 }
 
+/** Deletes the prompts that earlier versions kept in the browser, where they outlasted a deleted thread. */
+export function dropFormerHistories(): void {
+  try {
+    localStorage.removeItem('velmora:aiPanePromptHistories')
+  } catch {}
+}
+
 const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
 /**
  * Composer text that the backend hasn't confirmed. `over` lists the texts before it, which the backend's composer may still
@@ -88,6 +95,12 @@ export function storeSentContexts(contexts: readonly PaneContext[]): void {
   if (!contexts.length) return
   const others = loadSentContexts().filter(({ id }) => contexts.every(context => context.id !== id))
   write(SENT_CONTEXTS, [...others, ...contexts].slice(-MAX_SENT_CONTEXTS))
+}
+
+export function dropSentContexts(ids: readonly string[]): void {
+  const all = loadSentContexts()
+  const others = all.filter(({ id }) => !ids.includes(id))
+  if (others.length < all.length) write(SENT_CONTEXTS, others)
 }
 
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {

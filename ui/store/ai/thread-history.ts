@@ -23,6 +23,7 @@ import { recordError } from '../app/app-log.ts'
 import { computedEach } from '../app/computed-each.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
+import { forgetSentContexts } from './prompts/sent-prompts.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 
@@ -201,7 +202,9 @@ export function createThreadHistory(
       })
     },
     async deleteAiSessionHistoryEntry(threadId) {
+      const thread = await invokeBackend('get_ai_session_view', { threadId })
       await invokeBackend('delete_ai_session_history_entry', { threadId })
+      if (thread) forgetSentContexts(thread)
     },
     findLiveAiSession: threadId => sessionsOf(threadId)[0] ?? null,
     async setAiSessionArchived(threadId, archived) {

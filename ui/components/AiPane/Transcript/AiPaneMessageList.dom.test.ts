@@ -87,6 +87,18 @@ test("a thread that failed for lack of the person's trust asks for it, and then 
   await expect.poll(() => list.emitted('retry')).toHaveLength(1)
 })
 
+test('a failed answer says why, also after the next prompt', async () => {
+  const error = 'Codex could not finish: 429 Too Many Requests. Try again.'
+  const failed: AiTurn = { id: 'f', role: 'assistant', streaming: false, items: [], failed: true, error }
+  const [prompt, answer] = turns.slice(-2) as [AiTurn, AiTurn]
+  const countReasons = () => list.text().split('429 Too Many Requests').length - 1
+  await list.setProps({ messages: messagesOf([prompt, failed]), status: 'error', error })
+  expect(countReasons()).toBe(1)
+  const next = { ...prompt, id: 'next' }
+  await list.setProps({ messages: messagesOf([prompt, failed, next, answer]), status: 'ready', error: null })
+  expect(countReasons()).toBe(1)
+})
+
 test('opening a thread from its notification expands the changed files', async () => {
   const { state } = await import('@/store/app/state.ts')
   const { requestPaneReveal } = await import('@/store/workspace/panes/pane-reveal.ts')

@@ -88,6 +88,8 @@ export interface TranscriptRunStatus {
   isSending?: boolean
   durationMs: number | null
   stats: TurnCompletionStats | null
+  /** Why the run has failed. Missing if the thread shows its error below the answers. */
+  error?: string
   /** Empty if the run used the thread's model. */
   modelLabel: string
   copyText: string
@@ -151,13 +153,14 @@ export function transcriptRunStatus(
   const last = answers.at(-1)
   const stats = mergeStats(answers.flatMap(({ metadata }) => metadata.completionStats ?? []))
   const isLive = isLatest && isLiveStatus(status)
+  const hasThreadError = isLatest && !!error
   const model = modelOfStats(
     answers.findLast(({ metadata }) => metadata.completionStats)?.metadata.completionStats,
   )
   return {
     state: isLive
       ? 'live'
-      : (isLatest && error) || last?.metadata.failed
+      : hasThreadError || last?.metadata.failed
         ? 'failed'
         : last?.metadata.stopped
           ? 'stopped'
@@ -168,6 +171,7 @@ export function transcriptRunStatus(
     ...(isLive && last?.metadata.isSending && { isSending: true }),
     durationMs: stats?.durationMs ?? null,
     stats,
+    ...(!isLive && !hasThreadError && last?.metadata.error && { error: last.metadata.error }),
     modelLabel: model === threadModel ? '' : model,
     copyText: answers.flatMap(({ metadata }) => metadata.copyText || []).join('\n\n'),
   }

@@ -1,5 +1,6 @@
 import type { AiSession } from '@shared/ai/session-records.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { dropFormerHistories } from '../ai-storage.ts'
 import { normalize, readSentTurn } from './sent-prompts.ts'
 
 /** Adds a prompt that was just sent to those that the composer recalls. */
@@ -11,8 +12,7 @@ export async function loadPromptHistory({
   cwd,
   projectRootPath,
 }: Pick<AiSession, 'cwd' | 'projectRootPath'>): Promise<string[]> {
-  // Earlier versions kept the prompts in the browser, where they outlasted a deleted thread.
-  localStorage.removeItem('velmora:aiPanePromptHistories')
+  dropFormerHistories()
   const turns = await invokeBackend('list_sent_ai_prompts', { root: projectRootPath ?? cwd })
   return turns.map(turn => readSentTurn(turn).text).reduce<string[]>(pushPrompt, [])
 }

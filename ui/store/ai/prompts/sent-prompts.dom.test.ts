@@ -2,7 +2,7 @@ import type { PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { expect, test } from 'vitest'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
-import { listSentPrompts, keepSentContexts } from './sent-prompts.ts'
+import { forgetSentContexts, keepSentContexts, listSentPrompts } from './sent-prompts.ts'
 
 function selected(text: string) {
   const locator = { kind: 'terminal', sourceLabel: 'lint', startRow: 1, endRow: 1 } as const
@@ -41,4 +41,11 @@ test('prompts with the same text are recalled with their own contexts and files'
     ['b', 'b.txt'],
     ['d', 'd.txt'],
   ])
+})
+
+test("a deleted thread's terminal output is deleted from the browser's storage, and no other", () => {
+  const [gone] = [fixing('password of the bank'), fixing('exit 1')]
+  forgetSentContexts({ turns: [gone], queuedPrompts: [] })
+  const stored = JSON.stringify({ ...localStorage })
+  expect([stored.includes('password of the bank'), stored.includes('exit 1')]).toEqual([false, true])
 })

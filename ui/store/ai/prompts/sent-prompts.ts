@@ -1,5 +1,5 @@
-import type { AiAttachment } from '@shared/ai/prompt-records.ts'
-import type { AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import type { AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
 import {
   plainTextDocument,
   type PromptNode,
@@ -8,7 +8,7 @@ import {
 } from '@/model/ai/prompt/prompt-document.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
-import { loadSentContexts, storeSentContexts } from '../ai-storage.ts'
+import { dropSentContexts, loadSentContexts, storeSentContexts } from '../ai-storage.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 
 export interface SentPrompt {
@@ -30,18 +30,27 @@ export function keepSentPrompt(text: string, sent: SentPrompt): void {
 /** Returns the latest prompt with this text that was kept. Reloading the page forgets them. */
 export const findKeptPrompt = (text: string): SentPrompt | undefined => kept.get(text)
 
+const contextIdsIn = (segments: readonly PromptDisplaySegment[] = []): string[] =>
+  segments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
+
 /** Stores the texts that pills in the prompt stand for, such as selected output. The backend's threads don't store them. */
 export function keepSentContexts({
   contexts = [],
-  displaySegments = [],
+  displaySegments,
 }: Pick<PromptSendOptions, 'contexts' | 'displaySegments'>): void {
-  const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
+  const shown = contextIdsIn(displaySegments)
   storeSentContexts(contexts.filter(({ id }) => shown.includes(id)))
 }
+/** Deletes these texts for a thread that is deleted forever. A terminal's output may contain a password. */
+export const forgetSentContexts = ({
+  queuedPrompts,
+  turns,
+}: Pick<AiSessionView, 'queuedPrompts' | 'turns'>): void =>
+  dropSentContexts([...turns, ...queuedPrompts].flatMap(prompt => contextIdsIn(prompt.displaySegments)))
 
 /** Returns a message as it is copied: its text, followed by the texts that its pills stand for. */
-export function readWholeMessage({ copyText = '', displaySegments = [] }: UiMessage['metadata']): string {
-  const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
+export function readWholeMessage({ copyText = '', displaySegments }: UiMessage['metadata']): string {
+  const shown = contextIdsIn(displaySegments)
   const contexts = shown.length ? loadSentContexts().filter(({ id }) => shown.includes(id)) : []
   return [copyText, ...contexts.map(({ label, text }) => `${label}:\n${text}`)].join('\n\n')
 }

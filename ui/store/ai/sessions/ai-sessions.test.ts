@@ -68,6 +68,25 @@ test("the error of a failed turn doesn't end the next one", async () => {
   expect(session()).toMatchObject(failed)
 })
 
+test('a new thread recalls the prompts of its project, and any other its own', async () => {
+  const items = turn('u', 'user', 'Fix the cart').items
+  backend.answers.list_sent_ai_prompts = () => [{ id: 'u', role: 'user', streaming: false, items }]
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => session().promptHistory).toEqual(['Fix the cart'])
+  backend.answers.ensure_ai_session_view = () => viewOf({ threadId: 't2', promptHistory: ['Rename it'] })
+  store.ensureAiSession('ai:t2', 'scripted', '/code/shop', 'Thread', 't2')
+  await expect.poll(() => store.state.aiSessions['ai:t2']!.promptHistory).toEqual(['Rename it'])
+  expect(backend.countCalls('list_sent_ai_prompts')).toBe(1)
+})
+
+test('a proposed step that was dismissed elsewhere is not shown as accepted', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.send_ai_session_prompt = () => ({ ...viewOf({ revision: 3 }), delivery: 'dropped' })
+  await store.sendAiPrompt(KEY, 'Go on.', [], { nextStepId: 'step' })
+  expect(session()).toMatchObject({ status: 'ready', optimisticSubmittedTurn: null })
+})
+
 test('prompts for a thread that is being loaded are sent in order', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = () => viewOf()

@@ -16,7 +16,7 @@ import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings, usualModel, usualPermissionMode } from '../ai-storage.ts'
-import { loadPromptHistory, pushPrompt } from '../prompts/prompt-history.ts'
+import { loadPromptHistory } from '../prompts/prompt-history.ts'
 import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
@@ -155,11 +155,16 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     await stop()
   }
 
-  /** Loads what ArrowUp recalls in the composer. Without it, the prompts of this session can still be recalled. */
-  async function recallPrompts(key: string, session: PageAiSession): Promise<void> {
-    const sent = await loadPromptHistory(session).catch(() => [])
-    const now = state.aiSessions[key]
-    if (now) now.promptHistory = now.promptHistory.reduce(pushPrompt, sent)
+  /** Loads what ArrowUp recalls in the composer of a thread that has no prompts of its own yet. */
+  async function recallPrompts(key: string): Promise<void> {
+    const findNew = () => {
+      const session = state.aiSessions[key]
+      return session?.promptHistory.length ? undefined : session
+    }
+    const session = findNew()
+    const sent = session && (await loadPromptHistory(session).catch(() => []))
+    const now = findNew()
+    if (now && sent) now.promptHistory = sent
   }
 
   const lifecycle: SessionLifecycle = {
@@ -167,11 +172,12 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       const known = state.aiSessions[key]
       if (known) return known
       const session = holdSession(state, key, newSession(provider, cwd, label, threadId, options))
-      ai.ensureWithTimeout(key, session).catch((error: unknown) => {
-        console.error('[ai-session] ensure backend view failed:', error)
-        ai.markRecoveryFailed(key, error)
-      })
-      void recallPrompts(key, session)
+      ai.ensureWithTimeout(key, session)
+        .then(() => recallPrompts(key))
+        .catch((error: unknown) => {
+          console.error('[ai-session] ensure backend view failed:', error)
+          ai.markRecoveryFailed(key, error)
+        })
       return state.aiSessions[key] ?? session
     },
     async stopAiSession(key, { pauseGoal } = {}) {

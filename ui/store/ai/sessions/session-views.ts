@@ -236,8 +236,7 @@ export function createSessionViews(context: AiContext): SessionViews {
       const { delivery, queuedPromptId: _, ...view } = reply as Record<string, unknown>
       const session = state.aiSessions[key]
       const shown = session?.optimisticSubmittedTurn
-      const isWaiting = delivery === 'queued' || delivery === 'steered'
-      if (session && shown && isWaiting && shown.userTurnId === sent?.userTurnId) {
+      if (session && shown && delivery && shown.userTurnId === sent?.userTurnId) {
         session.status = backendStatusOf(session)
         session.optimisticSubmittedTurn = null
       }
