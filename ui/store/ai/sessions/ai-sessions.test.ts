@@ -380,7 +380,7 @@ test.each<[string, () => unknown, object]>([
   expect(session()).toMatchObject(left)
 })
 
-test('"Retry" is no longer offered for an unsent prompt when another device has sent one', async () => {
+test('a new view keeps "Retry" for an unsent prompt, until another device has sent one', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   backend.answers.send_ai_session_prompt = () => {
@@ -388,11 +388,13 @@ test('"Retry" is no longer offered for an unsent prompt when another device has 
   }
   backend.answers.get_ai_session_view = () => viewOf()
   expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
-  expect(session()).toMatchObject({ errorRecovery: 'resend' })
-  const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+  backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 2 }) })
+  expect(session()).toMatchObject({ errorRecovery: 'resend', revision: 2, status: 'error' })
+  expect(session().error).toContain('Not sent')
+  const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 2, revision: 3 }
   const ops = [{ kind: 'upsertTurn', index: 0, turn: turn('u1', 'user', 'hello') }]
   backend.emit('ai-session-view:patch', { ...patch, ops })
-  expect(session()).toMatchObject({ error: null, errorRecovery: null, revision: 2 })
+  expect(session()).toMatchObject({ error: null, errorRecovery: null, revision: 3 })
 })
 
 test('an answer that fails, or comes after another one, leaves the thread unchanged', async () => {

@@ -96,6 +96,13 @@ function carryPageFields(
     if (view.status === 'submitted' || view.status === 'streaming')
       next.turnStartedAtMs ??= held.turnStartedAtMs
     if (!view.promptHistory.length) next.promptHistory = held.promptHistory
+    // The backend doesn't know of a prompt that couldn't be sent. Without its error, it would seem to be a draft.
+    const isUnsent = isAiSessionView(held) && !!held.error && held.errorRecovery === 'resend'
+    if (isUnsent && !view.error && view.turns.length <= held.turns.length) {
+      next.error = held.error
+      next.errorRecovery = 'resend'
+      if (view.status === 'ready' && held.status === 'error') next.status = 'error'
+    }
   }
   if (view.archived) next.unreadBadge = null
   return next
