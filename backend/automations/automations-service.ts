@@ -32,7 +32,7 @@ import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifica
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { isNews } from './run-records.ts'
-import { Runs } from './runs.ts'
+import { type LastingRun, Runs } from './runs.ts'
 import { type Start, StartLine } from './start-line.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
@@ -268,15 +268,22 @@ export function createAutomationsService(
     chainOn: (scriptKey: string) => runs.chainOn(scriptKey),
     chainOfPage: () => actions.chain,
     isBusy: (automationId: string, triggerNodeId: string) =>
-      runs.isRunning(automationId, triggerNodeId) || line.isWaiting(automationId, triggerNodeId),
-    findAsking: (automationId: string, triggerNodeId: string) => runs.findAsking(automationId, triggerNodeId),
-    tellMissed: (automation: Automation, executionId: string) =>
-      tell(
-        automation,
-        executionId,
-        'waits for you',
-        'It was due again, and starts once you have answered its agent.',
-      ),
+      !!runs.findRun(automationId, triggerNodeId) || line.isWaiting(automationId, triggerNodeId),
+    findRun: (automationId: string, triggerNodeId: string) => runs.findRun(automationId, triggerNodeId),
+    tellMissed: (automation: Automation, { executionId, isAsking }: LastingRun) =>
+      isAsking
+        ? tell(
+            automation,
+            executionId,
+            'waits for you',
+            'It was due again, and starts once you have answered its agent.',
+          )
+        : tell(
+            automation,
+            executionId,
+            'still runs',
+            'It was due again, but wasn’t started, because its last run hasn’t ended. Stop that run if it hangs.',
+          ),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)

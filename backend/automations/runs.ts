@@ -13,6 +13,12 @@ const TELL_MS = { least: 100, most: 2000 }
 /** How often a run is stored while it is running. A crash can lose no more than this. */
 const KEEP_MS = 2000
 
+export interface LastingRun {
+  executionId: string
+  /** Whether one of its agents waits for the person's answer. */
+  isAsking: boolean
+}
+
 export class Runs {
   private readonly records: RunRecords
   private readonly running = new Map<string, AutomationRun>()
@@ -38,17 +44,13 @@ export class Runs {
       executionId,
     }))
   }
-  isRunning(automationId: string, triggerNodeId: string): boolean {
-    return [...this.running.values()].some(
+  /** Returns the run that a trigger has started and that still goes on, first one that waits for the person's answer. */
+  findRun(automationId: string, triggerNodeId: string): LastingRun | undefined {
+    const runs = [...this.running.values()].filter(
       ({ record }) => record.automationId === automationId && record.triggerNodeId === triggerNodeId,
     )
-  }
-  /** Returns the run that a trigger has started, if one of its agents waits for the person's answer. */
-  findAsking(automationId: string, triggerNodeId: string): string | undefined {
-    const runs = [...this.running.values()].filter(({ isAsking }) => isAsking)
-    return runs.find(
-      ({ record }) => record.automationId === automationId && record.triggerNodeId === triggerNodeId,
-    )?.record.executionId
+    const run = runs.find(({ isAsking }) => isAsking) ?? runs[0]
+    return run && { executionId: run.record.executionId, isAsking: run.isAsking }
   }
   /** Returns the chain of the run that starts, stops or awaits a script now. */
   chainOn(scriptKey: string): AutomationChain | undefined {

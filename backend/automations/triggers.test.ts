@@ -4,6 +4,7 @@ import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationDebugRun } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Backend } from '../service.ts'
+import type { LastingRun } from './runs.ts'
 import { Triggers } from './triggers.ts'
 
 const stored = new Map<string, unknown>()
@@ -22,7 +23,7 @@ let prompters: string[]
 const busy = new Set<string>()
 /** Schedules whose last run waits for the person. */
 const asking = new Set<string>()
-const told: string[] = []
+let told: string[]
 let automations: Automation[]
 const all: Triggers[] = []
 
@@ -37,8 +38,9 @@ function open(launch: string): Triggers {
     chainOn: () => undefined,
     chainOfPage: () => undefined,
     isBusy: (_id: string, name: string) => busy.has(name),
-    findAsking: (_id: string, name: string) => (asking.has(name) ? `run of ${name}` : undefined),
-    tellMissed: (_automation: Automation, run: string) => void told.push(run),
+    findRun: (_id: string, name: string) =>
+      busy.has(name) ? { executionId: `run of ${name}`, isAsking: asking.has(name) } : undefined,
+    tellMissed: (_automation: Automation, { executionId }: LastingRun) => void told.push(executionId),
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
@@ -63,6 +65,7 @@ const names = () => fired.map(one => one.split(' ')[0])
 beforeEach(() => {
   vi.useFakeTimers({ now: at('08:50:00') })
   fired = []
+  told = []
   depths = []
   prompters = []
   stored.clear()
@@ -120,6 +123,20 @@ it('makes up once for a schedule whose run has waited for the person, and tells 
   triggers.makeUp(end)
   triggers.makeUp(end)
   expect([names(), told]).toEqual([['often'], ['run of often']])
+})
+it('tells once that a run which never ends keeps the schedule of a certain hour from starting', () => {
+  automations = [schedule('nine', '0 9 * * *'), schedule('often', '*/10 * * * *')]
+  const triggers = open('a')
+  busy.add('nine').add('often')
+  for (const day of [0, 1, 2]) {
+    vi.setSystemTime(at('09:00:30') + day * 24 * 60 * 60_000)
+    vi.advanceTimersByTime(60_000)
+  }
+  expect([names(), told]).toEqual([[], ['run of nine']])
+  busy.clear()
+  const run = { automationId: 'nine', triggerNodeId: 'nine', executionId: 'run of nine' }
+  triggers.makeUp({ ...run, status: 'succeeded', startedAtMs: 0, steps: [] })
+  expect(names()).toEqual([])
 })
 it('starts a schedule again only when its last run has ended', () => {
   automations = [schedule('often', '*/10 * * * *'), schedule('half', '30 9 * * *')]

@@ -10,6 +10,7 @@ import type { PullRequestHappening, PullRequestNews } from '@shared/pull-request
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
 import { causeOf, lengthen, newChain, noteCause } from './chains.ts'
+import type { LastingRun } from './runs.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
@@ -48,10 +49,10 @@ interface Known {
   chainOfPage: () => AutomationChain | undefined
   /** Tells if a run that a trigger has started still goes on, or waits to begin. */
   isBusy: (automationId: string, triggerNodeId: string) => boolean
-  /** Returns the run that a trigger has started, if one of its agents waits for the person's answer. */
-  findAsking: (automationId: string, triggerNodeId: string) => string | undefined
-  /** Tells the person that a schedule waits for their answer in a run. */
-  tellMissed: (automation: Automation, executionId: string) => void
+  /** Returns the run that a trigger has started and that still goes on, first one that waits for the person's answer. */
+  findRun: (automationId: string, triggerNodeId: string) => LastingRun | undefined
+  /** Tells the person that a schedule was due and not started, because of this run. */
+  tellMissed: (automation: Automation, run: LastingRun) => void
   /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -63,8 +64,11 @@ export class Triggers {
   private checkedUntil = 0
   /** Times until this one come a second time, because the clock was set back. */
   private repeatedUntil = 0
-  /** When schedules were last due while their run waited for the person, by the run. */
-  private readonly missed = new Map<string, Date>()
+  /**
+   * The runs because of which a schedule wasn't started, and when it was last due while the run waited for the person. Null if the
+   * run worked all the time.
+   */
+  private readonly missed = new Map<string, Date | null>()
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
   /** The keys of the requests with which each thread waits for the person. */
@@ -178,13 +182,14 @@ export class Triggers {
     const since = this.checkedUntil
     this.checkedUntil = now
     let wasDue = false
-    this.each('cronTrigger', ({ data, id }, automation) => {
+    this.each('cronTrigger', (trigger, automation) => {
+      const { data, id } = trigger
       const due = findDueRun(String(data.cron), since, now)
       if (!due) return null
       wasDue = true
       // Skips a start while the last run still works. Runs that take longer than the schedule's interval would pile up otherwise.
       if (this.known.isBusy(automation.id, id)) {
-        this.noteMissed(automation, id, due)
+        this.noteMissed(automation, trigger, due)
         return null
       }
       // As when summer time ends, only schedules for certain hours leave out the times that come again.
@@ -196,12 +201,16 @@ export class Triggers {
     if (wasDue) this.keepChecked()
   }
 
-  /** A run that waits for the person may do so for days, so its schedule is made up for. */
-  private noteMissed(automation: Automation, triggerNodeId: string, due: Date): void {
-    const run = this.known.findAsking(automation.id, triggerNodeId)
-    if (!run) return
-    if (!this.missed.has(run)) this.known.tellMissed(automation, run)
-    this.missed.set(run, due)
+  /**
+   * A run that waits for the person may do so for days, so its schedule is made up for. Other runs may never end, such as tests that
+   * wait for changed files. Without a word, the schedule would seem to go on. One for every hour or minute is often due too early.
+   */
+  private noteMissed(automation: Automation, { data, id }: AutomationNode, due: Date): void {
+    const run = this.known.findRun(automation.id, id)
+    if (!run || !(run.isAsking || parseCron(String(data.cron)).hours)) return
+    const { executionId, isAsking } = run
+    if (!this.missed.has(executionId)) this.known.tellMissed(automation, run)
+    this.missed.set(executionId, isAsking ? due : (this.missed.get(executionId) ?? null))
   }
   /** Called when a run has ended. Starts its schedule once if that was due while the run waited for the person. */
   makeUp({ automationId, executionId, status, triggerNodeId }: AutomationDebugRun): void {
