@@ -41,6 +41,7 @@ function open(launch: string): Triggers {
     findRun: (_id: string, name: string) =>
       busy.has(name) ? { executionId: `run of ${name}`, isAsking: asking.has(name) } : undefined,
     tellMissed: (_automation: Automation, { executionId }: LastingRun) => void told.push(executionId),
+    withdrawMissed: (id: string) => void told.push(`${id} was stopped`),
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
@@ -135,8 +136,8 @@ it('tells once that a run which never ends keeps the schedule of a certain hour 
   expect([names(), told]).toEqual([[], ['run of nine']])
   busy.clear()
   const run = { automationId: 'nine', triggerNodeId: 'nine', executionId: 'run of nine' }
-  triggers.makeUp({ ...run, status: 'succeeded', startedAtMs: 0, steps: [] })
-  expect(names()).toEqual([])
+  triggers.makeUp({ ...run, status: 'canceled', startedAtMs: 0, steps: [] })
+  expect([names(), told]).toEqual([[], ['run of nine', 'nine was stopped']])
 })
 it('starts a schedule again only when its last run has ended', () => {
   automations = [schedule('often', '*/10 * * * *'), schedule('half', '30 9 * * *')]

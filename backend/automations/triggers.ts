@@ -53,6 +53,8 @@ interface Known {
   findRun: (automationId: string, triggerNodeId: string) => LastingRun | undefined
   /** Tells the person that a schedule was due and not started, because of this run. */
   tellMissed: (automation: Automation, run: LastingRun) => void
+  /** Removes that message, because the person has stopped the run. */
+  withdrawMissed: (automationId: string) => void
   /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -215,7 +217,8 @@ export class Triggers {
   /** Called when a run has ended. Starts its schedule once if that was due while the run waited for the person. */
   makeUp({ automationId, executionId, status, triggerNodeId }: AutomationDebugRun): void {
     const due = this.missed.get(executionId)
-    this.missed.delete(executionId)
+    const wasTold = this.missed.delete(executionId)
+    if (wasTold && status === 'canceled') this.known.withdrawMissed(automationId)
     if (!due || status === 'canceled') return
     this.each('cronTrigger', ({ id }, automation) => {
       const isIt = automation.id === automationId && id === triggerNodeId
