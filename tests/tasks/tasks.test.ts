@@ -91,7 +91,7 @@ test('tasks are created, sorted by dragging, deleted and restored, and are kept 
     await app.page.keyboard.press('Control+a')
     await app.page.keyboard.type('х')
     await app.page.keyboard.press('Control+Enter')
-    await app.page.getByText('Replaced the plan').waitFor()
+    await app.page.getByText('Replaced the plan', { exact: true }).waitFor()
     await app.page.getByRole('button', { name: 'Undo', exact: true }).click()
     await app.page.getByRole('paragraph').getByText('Theirs', { exact: true }).waitFor()
 
