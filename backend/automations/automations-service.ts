@@ -284,7 +284,7 @@ export function createAutomationsService(
             'still runs',
             'It was due again, but wasn’t started, because its last run hasn’t ended. Stop that run if it hangs.',
           ),
-    withdrawMissed: (id: string) => withdrawState(backend, { id }),
+    withdrawMissed: (id: string, executionId: string) => withdrawState(backend, { id }, executionId),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)

@@ -58,8 +58,16 @@ export function notifyOfRun(
   const older = new Set(alike.slice(MAX_ALIKE).map(one => one.id))
   tidy(backend, one => older.has(one.id))
 }
-/** Removes the notification that an automation has failed, because it works again. */
-export function withdrawState(backend: Backend, automation: Pick<Automation, 'id'>): void {
+/**
+ * Removes the notification about an automation's state, because it works again. With `executionId`, removes it only if it is about
+ * that run: another run may have failed since.
+ */
+export function withdrawState(
+  backend: Backend,
+  automation: Pick<Automation, 'id'>,
+  executionId?: string,
+): void {
   const id = idOf(automation, STATE)
-  if (backend.database.documents.get(KIND, id)) tidy(backend, one => one.id === id)
+  const told = backend.database.documents.get<AutomationNotification>(KIND, id)
+  if (told && (!executionId || told.executionId === executionId)) tidy(backend, one => one.id === id)
 }

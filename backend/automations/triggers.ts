@@ -54,7 +54,7 @@ interface Known {
   /** Tells the person that a schedule was due and not started, because of this run. */
   tellMissed: (automation: Automation, run: LastingRun) => void
   /** Removes that message, because the person has stopped the run. */
-  withdrawMissed: (automationId: string) => void
+  withdrawMissed: (automationId: string, executionId: string) => void
   /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -218,7 +218,7 @@ export class Triggers {
   makeUp({ automationId, executionId, status, triggerNodeId }: AutomationDebugRun): void {
     const due = this.missed.get(executionId)
     const wasTold = this.missed.delete(executionId)
-    if (wasTold && status === 'canceled') this.known.withdrawMissed(automationId)
+    if (wasTold && status === 'canceled') this.known.withdrawMissed(automationId, executionId)
     if (!due || status === 'canceled') return
     this.each('cronTrigger', ({ id }, automation) => {
       const isIt = automation.id === automationId && id === triggerNodeId
