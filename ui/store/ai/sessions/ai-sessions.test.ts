@@ -397,6 +397,33 @@ test('a new view keeps "Retry" for an unsent prompt, until another device has se
   expect(session()).toMatchObject({ error: null, errorRecovery: null, revision: 3 })
 })
 
+// "Retry" sends the last prompt in the thread again if the composer is empty.
+test.each<[string, () => void]>([
+  ['was deleted', () => store.updateAiSessionComposer(KEY, { text: '' })],
+  [
+    'was queued on another device',
+    () => {
+      const queuedPrompts = [{ id: 'q', text: 'hello' } as QueuedPrompt]
+      backend.emit('ai-session-view:changed', {
+        threadId: 't1',
+        view: viewOf({ revision: 2, queuedPrompts }),
+      })
+    },
+  ],
+])('"Retry" is no longer offered for an unsent prompt that %s', async (_, change) => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.update_ai_session_composer = () => null
+  backend.answers.send_ai_session_prompt = () => {
+    throw new LostRequest('The computer was out of reach.', true)
+  }
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
+  store.updateAiSessionComposer(KEY, { text: 'hello' })
+  expect(session()).toMatchObject({ errorRecovery: 'resend', status: 'error' })
+  change()
+  expect(session()).toMatchObject({ error: null, status: 'ready' })
+})
+
 test('an answer that fails, or comes after another one, leaves the thread unchanged', async () => {
   const permission = { requestId: 'r1', toolTitle: 'Edit', toolKind: 'edit', options: [] }
   const asking = { status: 'awaiting-input', pendingPermissions: [permission] } as unknown as AiSessionView

@@ -80,6 +80,9 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       session.composer = { text, attachments, document }
       // The text is saved once the thread is loaded.
       if (!isAiSessionView(session)) return
+      // Once an unsent prompt is deleted, its "Retry" would send the thread's last prompt again.
+      const isEmptied = !!before.trim() && !text.trim() && !attachments.length
+      if (isEmptied && session.errorRecovery === 'resend') ai.clearAiSessionError(key)
       const { threadId } = session
       const saving = `composer:${threadId}`
       const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)

@@ -1,6 +1,6 @@
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
-import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import { type AiViewPatch, applyPatchToView, shouldReplaceSessionView } from '@shared/ai/view-patches.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
@@ -69,6 +69,10 @@ function composerFiles(
   })
 }
 
+/** Whether a prompt was sent or queued since the older view, for example on another device. */
+const hasNewPrompt = (older: AiSession, newer: AiSession): boolean =>
+  newer.turns.length + newer.queuedPrompts.length > older.turns.length + older.queuedPrompts.length
+
 /** Returns a new view of a thread, completed by what only the page knows, such as unsaved text. */
 function carryPageFields(
   held: PageAiSession | undefined,
@@ -98,7 +102,7 @@ function carryPageFields(
     if (!view.promptHistory.length) next.promptHistory = held.promptHistory
     // The backend doesn't know of a prompt that couldn't be sent. Without its error, it would seem to be a draft.
     const isUnsent = isAiSessionView(held) && !!held.error && held.errorRecovery === 'resend'
-    if (isUnsent && !view.error && view.turns.length <= held.turns.length) {
+    if (isUnsent && !view.error && !hasNewPrompt(held, view)) {
       next.error = held.error
       next.errorRecovery = 'resend'
       if (view.status === 'ready' && held.status === 'error') next.status = 'error'
@@ -272,7 +276,7 @@ export function createSessionViews(context: AiContext): SessionViews {
       staleness.touchAiSessionView(key)
       if (next === 'needs-full') return recoverGap(threadId)
       // The prompt that this page couldn't send may have been sent from another device. "Retry" would repeat it.
-      if (held && next.turns.length > held.turns.length) ai.clearResendError(next)
+      if (held && hasNewPrompt(held, next)) ai.clearResendError(next)
       applyView(next)
       const tellsFolder = patch.ops.some(op => op.kind === 'setFields' && 'cwd' in op.fields)
       if (tellsFolder) ai.findRemadeWorktree(key, next)
