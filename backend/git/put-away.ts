@@ -1,12 +1,12 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { pluralizeCount } from '@shared/count-text.ts'
+import { nameFew, pluralizeCount } from '@shared/count-text.ts'
 import { currentBranch } from './current-branch.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
-import { withoutOneWayFilters } from './one-way-filters.ts'
 import { exactPath, findCommit, type Repository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { FILTERED, listPartlyStored } from './worktrees/filtered-files.ts'
 
 /** The identity that git itself uses for stashes when the person has none configured. */
 export const NOBODY = Object.fromEntries(
@@ -84,10 +84,8 @@ async function record(
   head: string,
   message: string,
   includeUntracked: boolean,
-  whole: Record<string, string>,
 ): Promise<Recorded> {
-  return await withOwnIndex(gitDir, async own => {
-    const env = { ...own, ...whole }
+  return await withOwnIndex(gitDir, async env => {
     const list = async (which: readonly string[], index = env) =>
       (await runGit(root, ['ls-files', '-z', ...which], { env: index })).split('\0').filter(Boolean)
     const listNew = async (...where: readonly string[]) => {
@@ -140,6 +138,22 @@ async function record(
 }
 
 /**
+ * Refuses to stash files of which git would store only a part, because their filter leaves something out, such as the outputs of a
+ * notebook. The rest would be gone from the disk.
+ */
+async function requireWhole(root: string, tree: string, env: Record<string, string>): Promise<void> {
+  const changed = new Set(await listNames(root, ['--diff-filter=d', 'HEAD', tree, '--', ...FILTERED]))
+  if (!changed.size) return
+  const run = (args: readonly string[], input?: string) => runGit(root, args, { ...READS_FILES, env, input })
+  const cut = (await listPartlyStored(root, run)).filter(path => changed.has(path))
+  if (!cut.length) return
+  throw new GitError(
+    `Nothing was stashed, because a filter of this repository leaves out a part of ${nameFew(cut)}, such as a notebook's outputs. That part would be lost. Commit these files, or copy them elsewhere and run git stash in a terminal.`,
+    'needsTerminal',
+  )
+}
+
+/**
  * Stashes uncommitted changes. `git stash` reads the files first and removes them a while later, so it loses what an agent writes
  * in between. Here, a file is only removed if it is the same in the stash. Returns the stash's id, or null when there is nothing to
  * stash, for example when only a submodule changed.
@@ -150,15 +164,13 @@ export async function putAway(
   includeUntracked: boolean,
 ): Promise<string | null> {
   const { gitDir, root } = repository
-  const whole = await withoutOneWayFilters(root)
   for (let tries = 1; ; tries++) {
     const head = await findCommit(root, 'HEAD')
     if (!head) throw new GitError('There is no commit yet. Nothing can be stashed before the first one.')
     const subject = await describe(root, message)
-    const { stash, tree } = await record(repository, head, subject, includeUntracked, whole)
+    const { stash, tree } = await record(repository, head, subject, includeUntracked)
     if (!stash) return null
-    const { refusal, failure } = await withOwnIndex(gitDir, async own => {
-      const env = { ...own, ...whole }
+    const { refusal, failure } = await withOwnIndex(gitDir, async env => {
       await runGit(root, ['read-tree', '--reset', tree], { env })
       await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
       const clear = (...options: readonly string[]) =>
@@ -169,6 +181,7 @@ export async function putAway(
       // Git is asked first whether it would refuse, because a failure later could also mean that some files are gone already.
       const refused = await clear('--dry-run')
       if (refused) return { refusal: refused }
+      await requireWhole(root, tree, env)
       await runGit(root, ['stash', 'store', '--message', subject, stash])
       return { failure: await clear() }
     })

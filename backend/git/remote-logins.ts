@@ -1,5 +1,4 @@
 import { KnownError, toErrorMessage } from '@shared/errors.ts'
-import { toSettingsEnvironment } from './git-settings.ts'
 import { NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { remoteStop } from './remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
@@ -25,14 +24,21 @@ function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
     const older = OLDER[login.origin]
     return older ? [login, { ...login, origin: older }] : [login]
   })
-  const secrets: Record<string, string> = {}
-  const settings = logins.flatMap(({ origin, username, token }, i) => {
+  const before = Number(process.env.GIT_CONFIG_COUNT) || 0
+  const environment: Record<string, string> = { GIT_CONFIG_COUNT: String(before + 2 * logins.length) }
+  for (const [i, { origin, username, token }] of logins.entries()) {
+    const at = before + 2 * i
     const [user, secret] = [`ORVO_GIT_USER_${i}`, `ORVO_GIT_TOKEN_${i}`]
-    Object.assign(secrets, { [user]: username, [secret]: token })
-    const helper = `!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$${user}" "$${secret}"; }; f`
-    return ['', helper].map(value => [`credential.${origin}.helper`, value] as const)
-  })
-  return { ...secrets, ...toSettingsEnvironment(settings) }
+    Object.assign(environment, {
+      [user]: username,
+      [secret]: token,
+      [`GIT_CONFIG_KEY_${at}`]: `credential.${origin}.helper`,
+      [`GIT_CONFIG_VALUE_${at}`]: '',
+      [`GIT_CONFIG_KEY_${at + 1}`]: `credential.${origin}.helper`,
+      [`GIT_CONFIG_VALUE_${at + 1}`]: `!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$${user}" "$${secret}"; }; f`,
+    })
+  }
+  return environment
 }
 /** Gives the logins to all git commands within `run` that call a remote, and to no others. */
 export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>

@@ -118,7 +118,6 @@ test('files written during a stash are kept', async () => {
   repo.git('add', 'busy')
   // Git runs this filter while it stores the file. It plays an agent that writes files at that moment.
   repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
-  repo.git('config', 'filter.agent.smudge', 'tee')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
   await expect(stash()).rejects.toThrow('Files are being written here just now')
   expect([read('late'), read('file'), status().length, await listStashes({ cwd })]).toEqual([
@@ -277,45 +276,26 @@ test.each([
   expect(status()).toEqual(['D  file', ...(name ? [`A  file/${name}`] : [])])
 })
 
-test('a stash gives back what a filter leaves out of commits, such as the outputs of notebooks', async () => {
-  repo.write('.gitattributes', '*.ipynb filter=strip\n')
-  repo.write('known.ipynb', 'source\n\nend\n')
-  repo.write('other.ipynb', 'source\n')
+test('what a filter leaves out of commits is never lost by a stash, such as the outputs of notebooks', async () => {
+  repo.write('.gitattributes', '*.ipynb filter=strip\n*.key filter=turn\n')
   repo.git('config', 'filter.strip.clean', 'grep -v output')
-  repo.git('config', 'filter.strip.smudge', 'cat')
-  repo.git('config', 'filter.strip.required', 'true')
+  repo.git('config', 'filter.turn.clean', 'rev')
+  repo.git('config', 'filter.turn.smudge', 'rev')
+  for (const name of ['unchanged.ipynb', 'changed.ipynb', 'own.key']) repo.write(name, 'source\n')
   repo.commit('first')
-  const written = {
-    'known.ipynb': 'new source\n\noutput\nend\n',
-    'other.ipynb': 'source\noutput\n',
-    'new.ipynb': 'output\n',
-  }
-  for (const [name, text] of Object.entries(written)) repo.write(name, text)
-  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
-  expect([status(), read('known.ipynb')]).toEqual([[''], 'source\n\nend\n'])
-  await gitChanges.popStash({ cwd, stashId: stash!.id })
-  expect(Object.keys(written).map(read)).toEqual(Object.values(written))
-  expect(status()).toEqual([' M known.ipynb', '?? new.ipynb'])
-  expect(repo.git('diff', '--numstat', 'known.ipynb')).toMatch(/^1\t1\t/)
-})
-
-test('a stash in conflict stages nothing that a filter keeps out of commits', async () => {
-  repo.write('.gitattributes', 'settings* filter=keys\n')
-  repo.write('settings', 'port\n')
-  repo.git('config', 'filter.keys.clean', 'grep -v key')
-  repo.write('file', 'first\n')
-  repo.commit('first')
-  repo.write('settings', 'key\nport\nhost\n')
-  repo.write('settings.new', 'key\nport\n')
-  repo.git('add', 'settings.new')
-  repo.write('file', 'mine\n')
-  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
-  repo.write('file', 'theirs\n')
-  repo.commit('theirs')
-  await expect(gitChanges.popStash({ cwd, stashId: stash!.id })).rejects.toThrow('conflicts with later')
-  expect([read('settings'), read('settings.new')]).toEqual(['key\nport\nhost\n', 'key\nport\n'])
-  expect([repo.git('show', ':settings'), repo.git('show', ':settings.new')]).toEqual([
-    'port\nhost\n',
-    'port\n',
+  repo.write('unchanged.ipynb', 'source\noutput\n')
+  repo.write('changed.ipynb', 'new source\noutput\n')
+  repo.write('own.key', 'new\n')
+  const stash = () => gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  await expect(stash()).rejects.toThrow('a part of changed.ipynb, such as')
+  expect([read('changed.ipynb'), await listStashes({ cwd })]).toEqual(['new source\noutput\n', []])
+  repo.write('changed.ipynb', 'new source\n')
+  const [{ id: stashId } = { id: '' }] = await stash()
+  expect(['unchanged.ipynb', 'changed.ipynb', 'own.key'].map(read)).toEqual([
+    'source\noutput\n',
+    'source\n',
+    'source\n',
   ])
+  await gitChanges.popStash({ cwd, stashId })
+  expect([read('changed.ipynb'), read('own.key')]).toEqual(['new source\n', 'new\n'])
 })

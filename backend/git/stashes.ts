@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
-import { LISTED, listPaths } from './changes.ts'
 import { requireRoomFor, tryChange } from './merge-room.ts'
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
@@ -11,7 +10,6 @@ import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
 import { type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit, WAS_WRITING } from './run-git.ts'
-import { FILTERED } from './worktrees/filtered-files.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
@@ -68,20 +66,6 @@ async function requireRoomForChanges(repository: Repository, stash: string): Pro
 }
 
 /**
- * Filters what an applied stash has left staged. A stash holds files whole, and unless git restores what was staged before, it stages
- * them like that: the next commit would publish what their filters keep out of it, such as keys.
- */
-async function filterStaged(root: string, stash: string): Promise<void> {
-  const list = async (...which: readonly string[]) =>
-    (await runGit(root, ['diff', '--name-only', '--no-renames', '--diff-filter=AM', '-z', ...which])).split(
-      '\0',
-    )
-  const held = new Set(await list(`${stash}^1`, stash, '--'))
-  const staged = (await list('--cached', '--', ...FILTERED)).filter(path => path && held.has(path))
-  if (staged.length) await runGit(root, ['add', '--renormalize', ...LISTED], listPaths(staged))
-}
-
-/**
  * Finds the position of a stash by its commit. All worktrees share the list, so any command in another one may change the positions.
  */
 async function findPlace(cwd: string, stash: string): Promise<string | null> {
@@ -98,18 +82,16 @@ async function changeStash(cwd: string, stash: string, change: 'apply' | 'pop' |
     await requireNothingOverwritten(repository, stash, { from: `${stash}^1` })
     // `--index` also restores which changes were staged. If that conflicts with later changes, it is left out.
     await runGit(root, ['stash', 'apply', '--quiet', '--index', stash])
-      .catch(async (error: GitError) => {
+      .catch((error: GitError) => {
         if (!error.output.includes('without --index')) throw error
-        await runGit(root, ['stash', 'apply', '--quiet', stash])
-        await filterStaged(root, stash)
+        return runGit(root, ['stash', 'apply', '--quiet', stash])
       })
-      .catch(async (error: GitError) => {
+      .catch((error: GitError) => {
         if (WAS_WRITING.test(error.output))
           throw new GitError(
             `The stash is kept, but some of it may be here already. Discard that before you try again: ${error.message}`,
           )
         if (!error.output.includes('CONFLICT')) throw error
-        await filterStaged(root, stash)
         throw new GitError(
           'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
           'unresolved',
