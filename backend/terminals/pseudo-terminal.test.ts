@@ -108,18 +108,20 @@ test('a queue worker finishes its job after "Stop" and after Ctrl+C, and can be 
   await hurried.exit
 })
 
-test('"Stop" lets a program save that goes on after Ctrl+C has ended its script', async () => {
+test.each([
+  ['still saves', 'setTimeout(() => process.exit(console.log(`saved`)), 2500)', Infinity],
+  ['waits for another signal', 'process.on(`SIGTERM`, () => process.exit(console.log(`saved`)))', 0],
+])('"Stop" lets a program save that %s when Ctrl+C has ended its script', async (_, code, patience) => {
   const { terminal, output, exit } = run(
-    `"${process.execPath}" -e "process.on('SIGINT', () => console.log('heard'))
-      process.on('SIGTERM', () => process.exit(console.log('saved')))
-      setInterval(() => {}, 1000); console.log('up')" & exec sleep 60`,
+    `"${process.execPath}" -e 'process.on("SIGINT", () => { ${code}; console.log("heard") })
+      setInterval(() => {}, 1000); console.log("up")' & exec sleep 60`,
   )
   await expect.poll(output).toContain('up')
   terminal.write('\x03')
   await expect.poll(output).toMatch(/heard.*Waiting for the end of/s)
-  void terminal.stop(Infinity)
+  void terminal.stop(patience)
   await exit
-  expect(output()).toContain('saved')
+  expect(output()).toMatch(/saved\r\n$/)
 })
 
 test.runIf(process.platform === 'linux')(

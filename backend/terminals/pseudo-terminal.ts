@@ -291,13 +291,23 @@ export class PseudoTerminal {
    * gets the time that it needs, and the terminal names it.
    */
   private async endRest(): Promise<void> {
-    const soonest = performance.now() + LAST_MS
+    let soonest = performance.now() + LAST_MS
     const isLate = this.watchPatience()
     const list = () => this.listNext().filter(one => !this.goesOn(one))
+    const isOver = () => {
+      if (!isLate()) return false
+      if (this.interrupted.size) {
+        // The time to save is over, also for programs that a typed Ctrl+C has reached. Some of them wait for another signal.
+        for (const { pid } of list()) if (this.interrupted.has(pid)) askToEnd(pid)
+        this.interrupted.clear()
+        soonest = performance.now() + LAST_MS
+      }
+      return performance.now() > soonest
+    }
     const late = setTimeout(() => {
       if (this.tell('Waiting for the end of', list())) this.options.onRest?.()
     }, QUICK_MS)
-    await endProcesses(list, () => performance.now() > soonest && isLate(), new Set(this.interrupted))
+    await endProcesses(list, isOver, new Set(this.interrupted))
     clearTimeout(late)
   }
   /**
@@ -330,9 +340,6 @@ export class PseudoTerminal {
     if (this.code === null) {
       this.interrupted.clear()
       await this.endRest()
-    } else {
-      // The script has ended, and `endWithScript` waits for its programs. Those that go on after a typed Ctrl+C weren't asked yet.
-      for (const { pid } of this.listNext()) if (this.interrupted.has(pid)) askToEnd(pid)
     }
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
