@@ -3,14 +3,15 @@ import { expect, test } from 'vitest'
 import { useDoubleClicks } from './double-click.ts'
 
 const CROSSES = '<button id="a">Close<svg></svg></button><button id="b">Close</button>'
-const FILES = '<button id="a">Remove a.png</button><button id="b">Remove b.png</button>'
+const FILES = `<button id="a" aria-label="Remove a.png"><svg></svg></button>
+  <button id="b" aria-label="Remove b.png"><svg></svg></button><button id="send">Send</button>`
 const QUESTION = '<div data-dismissable-layer><button id="yes">Close</button></div>'
 const LABEL = '<label id="label" for="box">Keep</label><input id="box" type="checkbox">'
 
 test.each([
   ['one button', CROSSES, ['#a', '#a svg', '#a'], ['#a', '#a', '#a']],
   ['crosses that move under the pointer', CROSSES, ['#a', '#b', '#b'], ['#a', '#b']],
-  ['crosses that name their files', FILES, ['#a', '#b', '#b'], ['#a', '#b']],
+  ['crosses that name their files', FILES, ['#a', '#b', '#b', '#send'], ['#a', '#b']],
   ['a question that opens under the pointer', CROSSES + QUESTION, ['#a', '#yes', '#yes'], ['#a']],
   [
     'a button that asks back',

@@ -6,6 +6,8 @@ interface Press {
   control: Element | null
   /** What a button says that it does. Another press may have changed that. */
   name: string
+  /** Content of a button. The crosses of several files have the same icon, although each names its file. */
+  content: string
   /** The dialog, menu or popover that contains the control, or the list of notices. */
   layer: Element | null
 }
@@ -17,6 +19,7 @@ function readPress({ target }: Event): Press {
   return {
     control,
     name,
+    content: isButton ? control!.innerHTML : '',
     layer: control?.closest('[data-dismissable-layer], .velmora-toast-overlay') ?? null,
   }
 }
@@ -36,9 +39,14 @@ export function useDoubleClicks(): void {
       const press = readPress(event)
       if (event.detail === 1) first = press
       if (event.detail < 2 || !press.control) return
-      // Three and more quick clicks are meant, for example on the crosses of several files that move up one after the other.
-      const isAlike = press.control === first?.control ? press.name === first?.name : event.detail > 2
-      if (isAlike && press.layer === first?.layer) return
+      const isSame = press.control === first?.control && press.name === first?.name
+      // Three and more quick clicks are meant, for example on the crosses of several files that move up one after the other. Another
+      // button may follow the last cross, such as "Send".
+      const isNext =
+        event.detail > 2 &&
+        press.control !== first?.control &&
+        (press.name === first?.name || press.content === first?.content)
+      if ((isSame || isNext) && press.layer === first?.layer) return
       event.preventDefault()
       event.stopPropagation()
     },
