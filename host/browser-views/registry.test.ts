@@ -30,14 +30,17 @@ test('a frame covers its page with a window only after a click or key in it, so 
   sessions[1]!.take({ method: 'Target.attachedToTarget', params: { sessionId: 'frame' } })
   page.tell('opened', create(2))
   const view = registry.get('browser')
-  const open = (from: string, userGesture: boolean) => {
-    const params = { url: 'about:blank', userGesture, windowFeatures: [] }
-    sessions[from]!.take({ method: 'Page.windowOpen', params })
+  const open = (from: string, ...gestures: boolean[]) => {
+    for (const userGesture of gestures) {
+      const params = { url: 'about:blank', userGesture, windowFeatures: [] }
+      sessions[from]!.take({ method: 'Page.windowOpen', params })
+    }
     return registry.showOpened(view)
   }
   expect(await open('1', false)).toBe(false)
   expect(await open('frame', false)).toBe(false)
-  expect(await open('frame', true)).toBe(true)
+  // The browser counts a click for the first of two windows only.
+  expect(await open('frame', true, false)).toBe(true)
 })
 
 test('each press opens one tab, also if the window is too busy to answer at once', async () => {

@@ -155,7 +155,8 @@ export class BrowserViewRegistry {
   async showOpened(view: RegisteredView): Promise<boolean> {
     for (const until = Date.now() + WINDOW_MS; !view.opened && Date.now() < until;) await rest(20)
     const isFree = !view.opener && this.views.get(view.browserId) === view
-    if (!view.opened || !isFree || !view.guest.isWindowWanted()) return false
+    const isWanted = view.guest.takeWindowWish()
+    if (!view.opened || !isFree || !isWanted) return false
     this.news.state(this.stateOf(this.show(view.browserId, view.opened, view)))
     return true
   }

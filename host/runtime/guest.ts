@@ -216,7 +216,10 @@ export class Guest implements GuestPage {
       this.change({ blockedSites: [...blockedSites, site] })
   }
   private followFrames(session: BrowserSession): void {
-    session.on('Page.windowOpen', ({ userGesture }) => (this.windowWanted = Boolean(userGesture)))
+    // A window without a click doesn't take back the wish: the page may open several at once, and the click counts for the first.
+    session.on('Page.windowOpen', ({ userGesture, windowFeatures }) => {
+      if (userGesture && !(windowFeatures as string[]).includes('noopener')) this.windowWanted = true
+    })
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       // With the reason "swap", the frame isn't gone, but continues in another process.
@@ -233,8 +236,10 @@ export class Guest implements GuestPage {
   keepSessionCookies(): Promise<void> {
     return keepSessionCookies(this.session)
   }
-  isWindowWanted(): boolean {
-    return this.windowWanted
+  takeWindowWish(): boolean {
+    const { windowWanted } = this
+    this.windowWanted = false
+    return windowWanted
   }
   private recentPresses(): number[] {
     const limit = this.partition === ARTIFACT_PARTITION ? PRESS_MS : TAB_MS

@@ -168,8 +168,8 @@ export interface GuestPage {
   cancelDownload(id: string): void
   /** Closes a popup, unless the person wants to keep what they have changed there. */
   closeWindow(): Promise<void>
-  /** Whether somebody had clicked or pressed a key in the frame that opened the page's last window, shortly before that. */
-  isWindowWanted(): boolean
+  /** Whether the page has opened a window shortly after a click or key since this was last asked. */
+  takeWindowWish(): boolean
   /** Whether the page may open a tab: one after each click or key, as it could fill the window with tabs otherwise. */
   mayOpenTab(): boolean
   openDevTools(): Promise<void>
