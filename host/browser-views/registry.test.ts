@@ -57,3 +57,18 @@ test('each press opens one tab, also if the window is too busy to answer at once
   vi.advanceTimersByTime(2000)
   expect([place(), place(), place()]).toEqual([url, url, undefined])
 })
+
+test('a window that hangs can be closed', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const asked: string[] = []
+  const hung = { forward: ({ method }) => void asked.push(method!) } as Pick<
+    BrowserPipe,
+    'forward'
+  > as BrowserPipe
+  Object.assign(hung, { root: new BrowserSession(hung) })
+  const window = new Guest(4, BROWSER_PARTITION, '4', new BrowserSession(hung), hung, {} as Downloads, true)
+  void window.closeWindow()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(asked).toContain('Target.closeTarget')
+})

@@ -399,8 +399,11 @@ export class Guest implements GuestPage {
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   async closeWindow(): Promise<void> {
+    // A window that hangs or has crashed can't answer. One with a dialog does so once the person has answered that.
+    const canAnswer = !this.current.lost && (this.dialog !== null || (await answers(this.session)))
     // The browser doesn't ask the page itself when a window is closed this way.
-    if (await this.mayEnd()) await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
+    if (!canAnswer || (await this.mayEnd()))
+      await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
   async endIfHung(): Promise<boolean> {
     if (this.current.lost || this.dialog !== null || (await answers(this.session))) return false
