@@ -1,5 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import { shallowReactive, watch } from 'vue'
+import { effectScope, shallowReactive, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import type { ToastQueue } from '@/platform/toast-queue.ts'
@@ -86,8 +86,6 @@ function createManager(state: AppState, toasts: () => ToastQueue): Manager {
   )
   /** Watches the toasts, because a change becomes permanent when its toast disappears for any reason. */
   function watchToasts(): void {
-    if (watching) return
-    watching = true
     watch(
       () => [...pending].find(([, toast]) => toast.isBack?.()),
       back => {
@@ -139,7 +137,10 @@ function createManager(state: AppState, toasts: () => ToastQueue): Manager {
     // A key that is pressed much later isn't meant for a toast that has stayed.
     const isFresh = () => !toast.isLasting || performance.now() - shownAt < DURATION_MS
     noteUndoOffer(state, { isOpen: () => pending.has(id) && isFresh(), takeBack })
-    watchToasts()
+    if (watching) return
+    watching = true
+    // Detached, because the first toast may come from a component that is just closing.
+    effectScope(true).run(watchToasts)
   }
   return { pending, show: toast => offer(toast) }
 }

@@ -546,6 +546,21 @@ test('a closed pane is known as long as its toast offers to bring it back', asyn
   expect(listed()).toEqual([])
 })
 
+test('a change becomes final with its toast, also if the first toast came from a component that was just closing', async () => {
+  const { createUndoToastManager } = await import('../app/undo-toasts.ts')
+  const { effectScope, nextTick } = await import('vue')
+  const finalize = vi.fn<() => void>()
+  const offer = () =>
+    createUndoToastManager(store.state, useToastQueue)({ title: '', description: '', undo() {}, finalize })
+  const component = effectScope()
+  component.run(offer)
+  component.stop()
+  offer()
+  for (const { id } of useToastQueue().toasts.value) useToastQueue().remove(id)
+  await nextTick()
+  expect(finalize).toHaveBeenCalledTimes(2)
+})
+
 test('undo triggers the action of a visible toast, unless something was changed after it', async () => {
   const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]
   // Imported here, because each test page has its own instance of the modules.
