@@ -230,20 +230,18 @@ export const listGroup = (first: number): Process[] =>
   )
 
 const LEFT_OVER_MS = 2000
-const isLeftOver = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
-const isOfScript = (mark: string) => mark.includes('.script-')
 /** Ends agents and tunnels that were left when the backend was killed. */
-export const endLeftOvers = (): Promise<void> =>
-  endProcesses(() => listMarked(mark => isLeftOver(mark) && !isOfScript(mark)), LEFT_OVER_MS)
-
-let lostScripts: Promise<void> | undefined
+export const endLeftOvers = (): Promise<void> => {
+  const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
+  return endProcesses(() => listMarked(mark => isLeft(mark) && !mark.includes('.script-')), LEFT_OVER_MS)
+}
 /**
- * Ends scripts that were left when the backend was killed. Call it only if there were any, because programs that were meant to outlive
- * their script, as with `nohup`, look the same.
+ * Ends scripts that were running when the backend was killed, by the values of their marks. Programs that were meant to outlive other
+ * scripts, as with `nohup`, go on.
  */
-export const endLostScripts = (): Promise<void> =>
-  (lostScripts ??= (async () => {
-    const list = () => listMarked(mark => isLeftOver(mark) && isOfScript(mark))
-    await interruptProcesses(await list(), after(LEFT_OVER_MS))
-    await endProcesses(list, LEFT_OVER_MS)
-  })())
+export async function endLostScripts(marks: readonly string[]): Promise<void> {
+  if (!marks.length) return
+  const list = () => listMarked(mark => marks.some(lost => mark.startsWith(lost)))
+  await interruptProcesses(await list(), after(LEFT_OVER_MS))
+  await endProcesses(list, LEFT_OVER_MS)
+}

@@ -125,19 +125,20 @@ test.each([
 })
 
 test.runIf(process.platform === 'linux')(
-  'a program that outlives its script is named, and ended by the next start only if Orvo was killed',
+  'a program that outlives its script is named, and ended by the next start only if its script was lost',
   async () => {
     vi.stubEnv('ORVO_DATA', `/of-this-test-${process.pid}`)
     onTestFinished(() => void vi.unstubAllEnvs())
-    const { output, exit } = run(`nohup sleep 60 >/dev/null 2>&1 & echo "left $!"; sleep 0.2`)
+    const { output, exit, terminal } = run(`nohup sleep 60 >/dev/null 2>&1 & echo "left $!"; sleep 0.2`)
     expect(await exit).toBe(0)
     expect(output()).toContain('Goes on after this script: sleep 60')
     const id = Number(/left (\d+)/.exec(output())![1])
     vi.resetModules()
     const next = await import('@system/runs.ts')
     await next.endLeftOvers()
+    await next.endLostScripts([run('exit').terminal.mark!.value])
     expect(isRunning(id)).toBe(true)
-    await next.endLostScripts()
+    await next.endLostScripts([terminal.mark!.value])
     expect(isRunning(id)).toBe(false)
   },
 )

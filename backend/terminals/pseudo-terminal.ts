@@ -13,6 +13,7 @@ import {
   interruptProcesses,
   isOfOtherUser,
   listHeld,
+  type RunMark,
   sendSignal,
   survivesTerminal,
 } from '@system/runs.ts'
@@ -83,6 +84,8 @@ interface Pty extends IPty {
 /** Runs a program in a pseudo-terminal. Makes sure that all of its output is passed on, including the last line. */
 export class PseudoTerminal {
   readonly pid: number
+  /** Marks all processes of a script, so that they are found again if the backend is killed. Null for a shell. */
+  readonly mark: RunMark | null
   private readonly pty: Pty
   private readonly queue: Buffer[] = []
   private queued = 0
@@ -111,7 +114,8 @@ export class PseudoTerminal {
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
     const { file, args, verbatim } = isScript ? beginTerminalRun(options) : options
-    const env = { ...options.env, ...(isScript && createRunMark('script').env) }
+    this.mark = isScript ? createRunMark('script') : null
+    const env = { ...options.env, ...this.mark?.env }
     const cwd = nameInShells(options.cwd)
     const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty

@@ -19,7 +19,6 @@ import {
   ENDED_WITH_APP,
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
-import { endLostScripts } from '@system/runs.ts'
 import { toRealPath } from '@system/places.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
@@ -58,6 +57,8 @@ export interface StoredSession {
   isWaiting?: boolean
   /** True if a command was running when Orvo was closed. */
   endedWithApp?: true
+  /** Mark of the running script's processes. If the backend is killed, the next one ends them. */
+  runMark?: string
   blocks?: StoredBlocks
   /** Links in the output. They are stored, so that the output needn't be searched again. */
   links?: TerminalLink[]
@@ -498,7 +499,6 @@ export class TerminalSession {
   restore(stored: StoredSession, output: OutputRing | null, printedSince = 0): void {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
-    if (lost && this.kind !== 'shell') void endLostScripts()
     this.restartsWhenShown = stored.status !== 'exited'
     this.exitCode = stored.exitCode
     this.branch = stored.branch
@@ -527,6 +527,7 @@ export class TerminalSession {
       epoch,
       ...(this.shownSince && { shownSince: this.shownSince }),
       ...(this.reportsCommands && this.display !== 'running' && { isWaiting: true }),
+      ...(this.pty?.mark && { runMark: this.pty.mark.value }),
       ...((this.isEndingWithApp || this.lastError === ENDED_WITH_APP) && { endedWithApp: true }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.stream.links,

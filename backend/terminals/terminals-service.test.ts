@@ -653,6 +653,30 @@ test('a shell that was killed before its first prompt has lost no work', async (
   expect(statuses.map(({ displayStatus }) => displayStatus).toSorted()).toEqual(['failed', 'idle'])
 })
 
+test.runIf(process.platform === 'linux')(
+  'the next start ends a script that was still saving when the backend was killed',
+  async () => {
+    const command = `"${process.execPath}" -e 'process.once("SIGINT", () => console.log("asked"))
+      setInterval(() => {}, 1000); console.log("pid " + process.pid)'`
+    const binding: PaneBinding = { kind: 'customScript', command, cwd: folder }
+    const printed = async () => Buffer.from((await attach('a', binding)).seedBase64, 'base64').toString()
+    await attach('a', binding)
+    await handlers.start_terminal_panes({ paneIds: ['a'] })
+    await expect.poll(printed).toContain('pid ')
+    const id = Number(/pid (\d+)/.exec(await printed())![1])
+    void handlers.stop_terminal_panes({ paneIds: ['a'] })
+    await expect.poll(printed).toContain('asked')
+    // Stores the terminal at once.
+    await handlers.clear_terminal_pane({ paneId: 'a' })
+    await expect
+      .poll(() => backend.database.documents.list('terminal'))
+      .toMatchObject([{ status: 'stopped' }])
+    expect(isRunning(id)).toBe(true)
+    await createTerminalsService(backend).handlers.list_pane_statuses!(null)
+    await expect.poll(() => isRunning(id)).toBe(false)
+  },
+)
+
 test('the next shell starts in the last folder of the previous one, or in the project if that folder is gone', async () => {
   const inside = join(folder, 'src')
   mkdirSync(inside)

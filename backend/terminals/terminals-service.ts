@@ -9,6 +9,7 @@ import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle, isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { endLostScripts } from '@system/runs.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { describeTerminal } from '../app/activity.ts'
 import { OWN_WINDOW } from '../clients.ts'
@@ -239,6 +240,7 @@ export function createTerminalsService(
       session.restore(stored, output, printedSince)
       lastShown.set(session, whatShows(session))
     }
+    void endLostScripts(newestFirst.flatMap(({ stored }) => stored.runMark ?? []))
     const { documents } = backend.database
     for (const { paneId, key } of documents.list<{ paneId: string; key: string }>('terminal-pane'))
       if (sessions.has(key)) panes.set(paneId, key)
