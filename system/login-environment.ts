@@ -23,7 +23,7 @@ function askShell(line: string, env: NodeJS.ProcessEnv): [file: string, args: st
   return [shell, ['-lc', `${path} exec ${quoteWord(shell)} -ic ${quoteWord(line)}`]]
 }
 
-/** What programs inherit from the shell that starts them. */
+/** Environment that programs inherit from the shell that starts them. */
 export interface ShellEnvironment {
   variables: Record<string, string>
   /** Rights that new files don't get, as a number with three octal digits. */

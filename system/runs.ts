@@ -182,7 +182,7 @@ export async function interruptProcesses(
   const held = new Set(asked.filter(continuesAfterInterrupt))
   for (const { pid } of held) sendSignal(pid, 'SIGSTOP')
   for (const one of asked) if (!held.has(one)) askToEnd(one.pid, 'SIGINT')
-  // What a script does at its end, such as removing a lock, comes after the programs that it waits for.
+  // A script's last steps, such as removing a lock, come after the programs that it waits for.
   const release = async ({ pid }: Process) => {
     const below = listDescendants(pid, asked).map(one => one.pid)
     await waitForEnd(below, isOver)

@@ -26,7 +26,7 @@ export interface TurnEnd {
 export class FailedTurn extends AgentRefusal {
   constructor(
     reason: string,
-    /** What the turn has used until it failed. It has to be paid all the same. */
+    /** Tokens that the turn has used until it failed. They have to be paid all the same. */
     readonly usage: TurnUsage | null,
   ) {
     super(INTERNAL_ERROR, reason)
@@ -67,7 +67,7 @@ export class AgentTurns {
   private reportsRest = false
   private isStopped = false
   private silence: NodeJS.Timeout | undefined
-  /** What Codex has said since it reported that the turn has failed. Undefined as long as it hasn't. */
+  /** Text of Codex since it reported that the turn has failed. Undefined as long as it hasn't. */
   private failure: string | undefined
 
   constructor(

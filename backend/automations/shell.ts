@@ -93,7 +93,7 @@ export async function runShell(request: ShellRequest, start = startShell): Promi
   onStart?.(kill)
   try {
     const result = await shell.done
-    // What the command has started may be in the middle of its work, too.
+    // Programs that the command has started may be in the middle of their work, too.
     await ending
     if (isLate) throw new Error(`The command took longer than ${timeoutMs} ms.`)
     return result

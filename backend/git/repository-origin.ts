@@ -4,7 +4,7 @@ import { listRemotes } from './remote-names.ts'
 import { findRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 
-/** What a folder's repository keeps when it is cloned anew or copied to another disk. */
+/** Marks by which a repository is known again when it is cloned anew or copied to another disk. */
 export interface RepositoryOrigin {
   /** Address of the main remote. Empty if there is none. */
   remote: string

@@ -601,7 +601,7 @@ export function createTerminalsService(
         if (!blocks || !isMeant) continue
         blocks.forgetCommands()
         ring.takeBack()
-        // One after the other, because the output of all terminals may not fit into memory.
+        // Terminals are read one after the other, because the output of all may not fit into memory.
         await records.save(session)
       }
     },

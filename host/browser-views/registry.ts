@@ -78,7 +78,7 @@ export class BrowserViewRegistry {
   }
   stateOf({ browserId, guest, opener }: RegisteredView): BrowserViewState {
     const state = guest.state()
-    // What was entered in the page below a popup would be lost with the pane, too.
+    // Text that was entered in the page below a popup would be lost with the pane, too.
     return { browserId, ...state, written: state.written || opener?.guest.state().written === true }
   }
 

@@ -35,6 +35,6 @@ export async function keepSessionCookies(session: BrowserSession): Promise<void>
         ? { domain }
         : { url: `${cookie.secure ? 'https' : 'http'}://${domain}${cookie.path}` }),
     }))
-  // One by one, because the browser refuses them all if it refuses one.
+  // Cookies are set one by one, because the browser refuses them all if it refuses one.
   await Promise.allSettled(kept.map(cookie => session.send('Network.setCookie', cookie)))
 }

@@ -15,7 +15,7 @@ export interface FileState {
   mode?: number
 }
 
-/** What a file is, besides its content. A change of that alone is a change, too. */
+/** Endings of a digest that tell a file's mode: a program or a link. A change of the mode alone is a change, too. */
 const [RUNS, LINK] = [':runs', ':link']
 export const canRun = (mode = 0): boolean => (mode & 0o100) !== 0
 const isSha = (digest: string) => /^[0-9a-f]{64}$/.test(digest)

@@ -4,7 +4,7 @@ import { interactiveElementSelector } from './card-click.ts'
 interface Press {
   /** The button or other control that a click operates. A click on a label operates the labelled control. */
   control: Element | null
-  /** What a button says that it does. Another press may have changed that. */
+  /** Words on a button, which say what it does. Another press may have changed them. */
   name: string
   /** Content of a button. The crosses of several files have the same icon, although each names its file. */
   content: string

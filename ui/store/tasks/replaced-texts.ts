@@ -2,7 +2,7 @@ import { listWords } from '@/model/app/texts/formats.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
 
 interface SavedText {
-  /** What the text is, such as "description". */
+  /** Name of the replaced text, such as "description". */
   name: string
   before: string | undefined
   after: string
