@@ -257,11 +257,19 @@ export class PseudoTerminal {
     for (const { front, group, pid } of this.listNext())
       if (front === group && !ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
+  /**
+   * Tells if the new process has begun the session of its terminal. Until then it is in that of Orvo, with all programs that were
+   * started from the same place.
+   */
+  private hasBegun({ group }: Process): boolean {
+    return group === this.pid
+  }
   /** Lists the processes to end next: first the command in front, then those that a script has left behind. */
   private listNext(): Process[] {
     const { pid } = this
     const own = readProcess(pid)
-    const inTerminal = listProcesses().filter(({ session }) => session === (own?.session ?? pid))
+    const terminal = own && this.hasBegun(own) ? own.session : pid
+    const inTerminal = listProcesses().filter(({ session }) => session === terminal)
     const held = listHeld(inTerminal, pid).filter(one => one.pid !== pid)
     if (!this.options.isScript)
       return held.filter(({ front, group }) => group === front && group !== own?.group)
@@ -335,6 +343,8 @@ export class PseudoTerminal {
   }
   private async end(): Promise<void> {
     if (process.platform === 'win32') return this.close(SAVE_MS)
+    for (let own = readProcess(this.pid); own && !this.hasBegun(own); own = readProcess(this.pid))
+      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
     const next = this.code === null ? this.listNext() : []
