@@ -1,6 +1,8 @@
-import { isRunning } from '@system/processes.ts'
+import { isRunning, listProcesses, readProcess } from '@system/processes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
+
+vi.mock(import('@system/processes.ts'), { spy: true })
 
 interface Script {
   terminal: PseudoTerminal
@@ -158,6 +160,32 @@ test.each([
   expect(output()).toMatch(/saved\s+trapped/)
   expect(output()).not.toContain('further')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a script that is stopped at once takes along no other program of the same desktop',
+  async () => {
+    const real = await vi.importActual<typeof import('@system/processes.ts')>('@system/processes.ts')
+    const parent = real.readProcess(process.pid)!
+    const kill = process.kill.bind(process)
+    const others: number[] = []
+    const { terminal, exit } = run('sleep 60')
+    // For a moment, a new process is in the session of its parent. The first process of that session may have ended long ago.
+    vi.mocked(readProcess).mockReturnValueOnce({ ...parent, pid: terminal.pid })
+    vi.mocked(listProcesses).mockImplementation(() =>
+      real.listProcesses().filter(({ pid }) => pid !== parent.session),
+    )
+    vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
+      const isOwn = [Math.abs(pid), real.readProcess(pid)?.session].includes(terminal.pid)
+      if (isOwn || signal === 0) return kill(pid, signal)
+      others.push(pid)
+      throw new Error('refused')
+    })
+    onTestFinished(() => void vi.restoreAllMocks())
+    void terminal.stop(0)
+    await exit
+    expect(others).toEqual([])
+  },
+)
 
 test('a program that sudo has started can save, though it gets no signals of Orvo', async () => {
   const { terminal, output, exit } = run(
