@@ -858,7 +858,10 @@ test('only those terminals stay stored that can be shown again after a restart',
   // The last one was closed so recently that the page still offered "Undo".
   for (const paneId of ['tab', 'closed']) await handlers.drop_terminal_pane({ paneId })
   const stored = () => names.filter(name => readStored().includes(`in-${name}`))
-  await expect.poll(stored).toEqual(names)
+  // Only the record of a shell's end, by a signal, is the last. An earlier one would be followed by writes of the killed backend.
+  const exitCodes = () => documents.list<{ exitCode: number }>('terminal').map(({ exitCode }) => exitCode)
+  await expect.poll(() => exitCodes().filter(code => code > 128).length).toBe(names.length)
+  expect(stored()).toEqual(names)
 
   // After a crash of the backend, the page is still open, and can bring back all of them.
   const killed = service
