@@ -1,10 +1,12 @@
+import { spawn } from 'node:child_process'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'
 import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
-import { isRunning } from '@system/processes.ts'
+import { isRunning, readProcess } from '@system/processes.ts'
+import { endProcesses } from '@system/runs.ts'
 
 let folder: string
 beforeEach(() => {
@@ -59,6 +61,18 @@ test.runIf(process.platform === 'linux')(
     const launch = { id: '', name: '', program: process.execPath, args: ['-e', work], env: {}, startMs: 0 }
     const agent = new AgentProcess(launch, folder)
     expect(await whatSurvives(() => agent.end())).toEqual(theirs)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  "a program that has got the id of an ended process of a script isn't killed in its place",
+  async () => {
+    const other = spawn('sleep', ['60'])
+    onTestFinished(() => void other.kill())
+    const ended = { ...readProcess(other.pid!)!, startTicks: 1 }
+    const lists = [[ended], []]
+    await endProcesses(() => lists.shift()!, 0, new Set([ended.pid]))
+    expect(isRunning(other.pid!)).toBe(true)
   },
 )
 

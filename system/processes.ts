@@ -89,6 +89,12 @@ export function isRunning(pid: number): boolean {
     return false
   }
 }
+/**
+ * Tells if a listed process still runs. Its id alone doesn't tell that after a while: many systems count only to 32,768, and then give
+ * the ids of ended processes to others.
+ */
+export const isStillRunning = ({ pid, startTicks }: Process): boolean =>
+  readProcess(pid)?.startTicks === startTicks
 /** Returns all processes that a process has started, directly or not. */
 export function listDescendants(pid: number, processes: readonly Process[] = listProcesses()): Process[] {
   const own = processes.filter(({ parent }) => parent === pid)

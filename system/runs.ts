@@ -3,7 +3,7 @@ import { readFileSync, readlinkSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { constants } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isRunning, listDescendants, listProcesses, type Process } from './processes.ts'
+import { isStillRunning, listDescendants, listProcesses, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
@@ -143,8 +143,8 @@ export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   // A stopped process ends only when it continues.
   sendSignal(pid, 'SIGCONT')
 }
-async function waitForEnd(pids: readonly number[], isOver: () => boolean): Promise<void> {
-  while (pids.some(isRunning) && !isOver()) await sleep(LOOK_MS)
+async function waitForEnd(processes: readonly Process[], isOver: () => boolean): Promise<void> {
+  while (processes.some(isStillRunning) && !isOver()) await sleep(LOOK_MS)
 }
 /** Matches scripts that have a command for Ctrl+C, such as `trap 'rm lock; exit' INT`. */
 const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i
@@ -183,16 +183,12 @@ export async function interruptProcesses(
   for (const { pid } of held) sendSignal(pid, 'SIGSTOP')
   for (const one of asked) if (!held.has(one)) askToEnd(one.pid, 'SIGINT')
   // A script's last steps, such as removing a lock, come after the programs that it waits for.
-  const release = async ({ pid }: Process) => {
-    const below = listDescendants(pid, asked).map(one => one.pid)
-    await waitForEnd(below, isOver)
-    askToEnd(pid)
+  const release = async (one: Process) => {
+    await waitForEnd(listDescendants(one.pid, asked), isOver)
+    if (isStillRunning(one)) askToEnd(one.pid)
   }
   await Promise.all([...held].map(release))
-  await waitForEnd(
-    asked.map(({ pid }) => pid),
-    isOver,
-  )
+  await waitForEnd(asked, isOver)
 }
 function after(ms: number): () => boolean {
   const until = performance.now() + ms
@@ -210,12 +206,12 @@ export async function endProcesses(
 ): Promise<void> {
   const isOver = typeof patience === 'number' ? after(patience) : patience
   const killed = new Set<number>()
-  const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
-  for (let pids = await next(); pids.length; pids = await next()) {
-    for (const pid of pids) if (!asked.has(pid)) askToEnd(pid)
-    for (const pid of pids) asked.add(pid)
-    await waitForEnd(pids, isOver)
-    for (const pid of pids.filter(isRunning)) {
+  const next = async () => (await list()).filter(({ pid }) => !killed.has(pid))
+  for (let running = await next(); running.length; running = await next()) {
+    for (const { pid } of running) if (!asked.has(pid)) askToEnd(pid)
+    for (const { pid } of running) asked.add(pid)
+    await waitForEnd(running, isOver)
+    for (const { pid } of running.filter(isStillRunning)) {
       sendSignal(pid, 'SIGKILL')
       killed.add(pid)
     }
