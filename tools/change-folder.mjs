@@ -39,20 +39,37 @@ function isProcess(pid) {
   }
 }
 
+/**
+ * Names a process by its id and, on Linux, its start. In a container, where ids begin at 1, a command often has the id that the
+ * killed one before it had.
+ */
+const nameProcess = pid =>
+  `${pid} ${readIfThere(`/proc/${pid}/stat`).split(') ').at(-1).split(' ')[19] ?? ''}`
+/** Whether the lock's process still runs. The file is empty for a moment, until that process has written its name. */
+function isHeld(file) {
+  const name = readIfThere(file)
+  const pid = Number.parseInt(name)
+  return name === '' || (isProcess(pid) && nameProcess(pid) === name)
+}
+
 /** Whether the file is older than the computer's last start, after which other processes have the same ids. */
 const isOfEarlierBoot = file =>
   (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity) < Date.now() - uptime() * 1000
 
-/** Waits for the lock file. It contains the id of its process, so that the lock of a killed process can be removed. */
+/** Waits for the lock file. It names its process, so that the lock of a killed process can be removed. */
 async function lock(file) {
   for (let hasTold = false; ; await delay(200)) {
     try {
-      writeFileSync(file, String(process.pid), { flag: 'wx' })
+      writeFileSync(file, nameProcess(process.pid), { flag: 'wx' })
       return
     } catch (error) {
-      if (error.code !== 'EEXIST') throw error
+      if (error.code !== 'EEXIST') {
+        // On a full disk, an empty file is left, for which the next command would wait forever.
+        rmSync(file, { force: true })
+        throw error
+      }
     }
-    if (isOfEarlierBoot(file) || !isProcess(Number(readIfThere(file)))) rmSync(file, { force: true })
+    if (isOfEarlierBoot(file) || !isHeld(file)) rmSync(file, { force: true })
     else if (!hasTold) console.log('Another command installs or builds here; waiting for it …')
     hasTold = true
   }

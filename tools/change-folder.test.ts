@@ -18,6 +18,8 @@ afterEach(() => {
 
 test.each([
   ['killed', () => spawnSync(process.execPath, ['-e', '']).pid, new Date()],
+  // The next command has got the same id.
+  ['killed in a container', () => `${process.pid} 1`, new Date()],
   // Since then, another process has got the same id.
   ['cut off with the computer', () => process.ppid, new Date(0)],
 ])('two simultaneous commands build once, also after a build was %s', async (_, findPid, time) => {
