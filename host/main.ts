@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { BrowserMissingError } from '@system/browsers.ts'
-import { leaveNpm, setOwnShell } from '@system/person-environment.ts'
+import { leaveNpm, leaveTerminal, setOwnShell } from '@system/person-environment.ts'
 import { applicationData } from '@system/places.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
@@ -27,6 +27,7 @@ function profileFolder(): string {
 
 async function main(): Promise<void> {
   leaveNpm()
+  leaveTerminal()
   setOwnShell()
   const profile = profileFolder()
   mkdirSync(profile, { recursive: true, mode: 0o700 })

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { leaveNpm, personEnvironment, setOwnShell } from './person-environment.ts'
+import { leaveNpm, leaveTerminal, personEnvironment, setOwnShell } from './person-environment.ts'
 
 test('programs get the environment that the person had before `npm start`', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-npm-'))
@@ -24,6 +24,15 @@ test('programs get the environment that the person had before `npm start`', () =
   } finally {
     rmSync(folder, { recursive: true })
   }
+})
+
+test.each([
+  [{ TMUX: '/tmp/tmux-1000/default,812,0', TMUX_PANE: '%0', GPG_TTY: '/dev/pts/3' }, {}],
+  [{ VSCODE_GIT_ASKPASS_MAIN: 'ask.js', GIT_ASKPASS: 'ask.sh' }, { VSCODE_GIT_ASKPASS_MAIN: 'ask.js' }],
+  [{ GIT_ASKPASS: 'own-ask' }, { GIT_ASKPASS: 'own-ask' }],
+])('programs ask and open nothing in the terminal in which Orvo was started: %o', (env, left) => {
+  leaveTerminal(env)
+  expect(env).toEqual(left)
 })
 
 test('on macOS, programs print umlauts although Orvo was opened from its icon', () => {

@@ -20,6 +20,15 @@ export function leaveNpm(env = process.env): void {
   env.PATH = folders.slice(Math.max(0, first)).join(delimiter)
 }
 
+/**
+ * Removes the variables by which programs find the terminal in which Orvo was started. GnuPG would ask for passphrases there, fzf and
+ * agents would open panes in its tmux, and git would ask in the window of VS Code.
+ */
+export function leaveTerminal(env = process.env): void {
+  for (const name of ['GPG_TTY', 'TMUX', 'TMUX_PANE', 'STY']) delete env[name]
+  if (env.VSCODE_GIT_ASKPASS_MAIN) delete env.GIT_ASKPASS
+}
+
 /** Sets `SHELL` to that of the person's account if it is missing, as terminals do. Scripts would otherwise run in `/bin/sh`. */
 export function setOwnShell(env = process.env): void {
   if (process.platform === 'win32' || env.SHELL) return
