@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -55,8 +54,11 @@ export interface Start {
   argv: string[]
   place: BrowserPlace
   called: CalledBrowser | null
-  /** Sets the receiver for the arguments of later starts, including those that arrived before. */
-  onSecond: (receive: (argv: string[]) => void) => void
+  /**
+   * Sets the receiver for the arguments of later starts, including those that arrived before. It returns false if this instance is
+   * ending.
+   */
+  onSecond: (receive: (argv: string[]) => boolean) => void
 }
 
 /** Tells builds the address at which they can ask if a window is open. They delete the files that such a window still loads. */
@@ -73,15 +75,12 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   const sendRendererEvent = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
     mainWindow?.send(channel, ...args) ?? false
   const links = new AppLinkRelay(link => sendRendererEvent('app:link', link))
-  let startedMeanwhile: string[] | null = null
-  function receive(argv: string[]): void {
-    if (quitting) {
-      startedMeanwhile = argv
-      return
-    }
+  function receive(argv: string[]): boolean {
+    if (quitting) return false
     mainWindow?.focus().catch(error => console.error('[window]', error.message))
     const link = findAppLinkInArgv(argv)
     if (link) links.push(link)
+    return true
   }
   onSecond(receive)
   // An instance with another profile doesn't register itself for links and the desktop's menu.
@@ -188,9 +187,6 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
       // A backend that is just being rebuilt must not start any more.
       stopSidecarReload?.()
       await sidecar.stop()
-      // Orvo was started again while this instance was ending.
-      if (startedMeanwhile)
-        spawn(process.execPath, [process.argv[1]!, ...startedMeanwhile], { detached: true, stdio: 'ignore' })
       process.exit(0)
     })())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())

@@ -34,7 +34,7 @@ async function main(): Promise<void> {
 
   const argv = process.argv.slice(2)
   const early: string[][] = []
-  let receive = (given: string[]): void => void early.push(given)
+  let receive = (given: string[]) => early.push(given) > 0
   const address = isDev ? null : await lockInstance(profile, argv, given => receive(given))
   if (!isDev && !address) {
     console.log('Orvo is open already. To open another version, close that window first.')

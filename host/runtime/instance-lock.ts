@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { meetingPlaces } from '@system/sockets.ts'
 
 const TAKEN = 'taken'
+const ENDING = 'ending'
 const ANSWER_MS = 5000
 const PAUSE_MS = 20
 
@@ -47,8 +48,11 @@ async function settle(server: Server, places: readonly string[]): Promise<{ take
   throw failure
 }
 
-/** Sends our arguments to the running instance. */
-function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused' | 'unanswered'> {
+/** Sends our arguments to the running instance. It doesn't take them while it is ending. */
+function tellFirst(
+  address: string,
+  argv: string[],
+): Promise<typeof TAKEN | typeof ENDING | 'refused' | 'unanswered'> {
   return new Promise((resolve, reject) => {
     let answer = ''
     let isRefused = false
@@ -68,7 +72,8 @@ function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused'
     socket.on('error', ({ code }: NodeJS.ErrnoException) => (isRefused = code === 'ECONNREFUSED'))
     socket.on('close', () => {
       clearTimeout(timer)
-      resolve(answer === TAKEN ? 'taken' : isRefused ? 'refused' : 'unanswered')
+      if (answer === TAKEN || answer === ENDING) resolve(answer)
+      else resolve(isRefused ? 'refused' : 'unanswered')
     })
   })
 }
@@ -116,11 +121,14 @@ function readArguments(text: string): string[] | null {
   }
 }
 
-/** Returns the address of the first instance for a profile. Later ones send their arguments to it and get null. */
+/**
+ * Returns the address of the first instance for a profile. Later ones send their arguments to it and get null. If `onSecond` returns
+ * false, because this instance is ending, the later one waits for its end and becomes the first.
+ */
 export async function lockInstance(
   folder: string,
   argv: string[],
-  onSecond: (argv: string[]) => void,
+  onSecond: (argv: string[]) => boolean,
 ): Promise<string | null> {
   const places = lockPlaces(folder)
   const server = createServer(socket => {
@@ -130,11 +138,11 @@ export async function lockInstance(
       text += chunk
       if (!text.endsWith('\n')) return
       const given = readArguments(text)
-      if (given) onSecond(given)
-      socket.end(given ? TAKEN : '')
+      if (given) socket.end(onSecond(given) ? TAKEN : ENDING)
+      else socket.end()
     })
   })
-  for (const end = Date.now() + 2 * ANSWER_MS; Date.now() < end; await delay(PAUSE_MS)) {
+  for (let triesUntil = Date.now() + 2 * ANSWER_MS; Date.now() < triesUntil; await delay(PAUSE_MS)) {
     const { takenAt } = await settle(server, places)
     if (takenAt === null) {
       server.unref()
@@ -143,7 +151,9 @@ export async function lockInstance(
       return server.address() as string
     }
     const answer = await tellFirst(takenAt, argv)
-    if (answer === 'taken') return null
+    if (answer === TAKEN) return null
+    // Programs of the person may still save there.
+    if (answer === ENDING) triesUntil = Date.now() + 2 * ANSWER_MS
     if (answer === 'refused') await removeLeftOver(takenAt)
   }
   throw new Error('Another start of Orvo is under way.')

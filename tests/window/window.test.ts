@@ -72,18 +72,16 @@ test('starting Orvo while it is still quitting opens it again', async () => {
   const endpoint = join(folder, 'endpoint')
   rmSync(endpoint)
   const second = startHost(folder)
-  expect(await new Promise(done => second.once('exit', done))).toBe(0)
-  expect(host.exitCode).toBeNull()
   expect(await ended).toBe(0)
+  expect(second.exitCode).toBeNull()
 
   // The file exists a moment before its content.
   await expect.poll(() => existsSync(endpoint) && readFileSync(endpoint, 'utf8')).toBeTruthy()
   const page = await connectPage(folder)
   await expect.poll(() => page.evaluate(() => window.sidecar!.getHealth())).toMatchObject({ status: 'ready' })
-  const address = readFileSync(endpoint, 'utf8').replace('ws:', 'http:')
+  const closed = new Promise(done => second.once('exit', done))
   await page.evaluate(() => void window.sidecar!.window.quit())
-  const answers = () => fetch(address).then(Boolean, () => false)
-  await expect.poll(answers).toBe(false)
+  expect(await closed).toBe(0)
 })
 
 test('closing asks once if programs are running, and not otherwise', async () => {
