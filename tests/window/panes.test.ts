@@ -231,6 +231,13 @@ test('tabs are sorted, renamed, closed and restored, in the title bar and as a c
   await script('hello').click()
   await expect.poll(() => names(tabs())).toContain('hello')
   const before = await names(tabs())
+  // A hand that trembles moves the pointer during a press.
+  const { height, width, x, y } = (await tabs().first().boundingBox())!
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2 + 9, y + height / 2 + 8, { steps: 3 })
+  await page.mouse.up()
+  await expect.poll(() => tabs().first().getAttribute('aria-selected')).toBe('true')
   await tabs()
     .last()
     .dragTo(tabs().first(), { targetPosition: { x: 3, y: 10 } })

@@ -9,6 +9,7 @@ import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
 import { installStorageNotices } from './storage-notices.ts'
+import { clickAfterSlips } from './slipped-presses.ts'
 import { sayToasts } from './spoken-toasts.ts'
 import { installUpdateNotices } from './update-notices.ts'
 import { installWindowKeys } from './window-keys.ts'
@@ -27,6 +28,7 @@ const plugins: ((app: App) => void)[] = [
   installUpdateNotices,
   modalFocusFrameRevealPlugin,
   containMadeUpPresses,
+  clickAfterSlips,
   installWindowKeys,
 ]
 

@@ -80,7 +80,13 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
 
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
-    window.addEventListener('keyup', ({ key }) => key === held && commit(), options)
+    // With sticky keys, the modifier is released before the other key, and only the state of the next event tells that it has
+    // ended.
+    window.addEventListener(
+      'keyup',
+      event => (event.key === held || !event.getModifierState(held!)) && commit(),
+      options,
+    )
     // The window has lost the focus. The same event from an element inside the page is ignored, for example after a click on the
     // list.
     window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)

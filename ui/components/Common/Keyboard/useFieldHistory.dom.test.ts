@@ -13,9 +13,9 @@ beforeEach(() => {
 })
 afterEach(() => scope.stop())
 
-function fire(type: string, inputType: string): boolean {
+function fire(type: string, inputType: string, data?: string): boolean {
   return document.activeElement!.dispatchEvent(
-    new InputEvent(type, { inputType, bubbles: true, cancelable: true }),
+    new InputEvent(type, { data, inputType, bubbles: true, cancelable: true }),
   )
 }
 function put(text: string, inputType = 'insertText'): void {
@@ -26,7 +26,7 @@ function put(text: string, inputType = 'insertText'): void {
 function write(field: HTMLTextAreaElement, text: string, inputType?: string): void {
   field.focus()
   for (const part of inputType ? [text] : text) {
-    fire('beforeinput', inputType ?? 'insertText')
+    fire('beforeinput', inputType ?? 'insertText', part)
     put(part, inputType)
   }
 }
@@ -42,6 +42,15 @@ function press(field: HTMLTextAreaElement, key: string, shiftKey = false): void 
   }
   field.dispatchEvent(new KeyboardEvent('keydown', init))
 }
+
+test('dictated sentences are undone one by one', () => {
+  write(one!, 'Mend the prices.', 'insertText')
+  write(one!, ' They were too high.', 'insertText')
+  press(one!, 'z')
+  expect(one!.value).toBe('Mend the prices.')
+  press(one!, 'z')
+  expect(one!.value).toBe('')
+})
 
 test('each field has its own undo and redo history', () => {
   write(one!, 'first')

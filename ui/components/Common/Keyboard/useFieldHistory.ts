@@ -125,7 +125,7 @@ export function useFieldHistory(): void {
     window,
     'beforeinput',
     event => {
-      const { inputType, isComposing, target } = event
+      const { data, inputType, isComposing, target } = event
       if (inputType.startsWith('history')) {
         const field = asField(document.activeElement)
         if (!field && target === document.activeElement) return
@@ -136,7 +136,8 @@ export function useFieldHistory(): void {
       }
       const field = asField(target)
       if (!field || isComposing) return
-      const isTyped = /^insert(?:Text|LineBreak|Paragraph)$/.test(inputType)
+      // Dictation inserts whole sentences. Each of them is an undo step of its own, like a pasted text.
+      const isTyped = /^insert(?:Text|LineBreak|Paragraph)$/.test(inputType) && !/\S\s+\S/.test(data ?? '')
       noteChange(field, isTyped ? 'typed' : inputType.startsWith('deleteContent') ? 'deleted' : null)
     },
     { capture: true },
