@@ -68,7 +68,7 @@ test('explains why a request has failed', async () => {
   expect(await explain(`http://127.0.0.1:${port}/`)).toBe(`127.0.0.1:${port} refuses the connection.`)
   const secure = await listen(createSecureServer(makeServerCertificate(['127.0.0.1'], makeAuthority())))
   const host = `127.0.0.1:${portOf(secure)}`
-  expect(await explain(`https://${host}/`)).toBe(`The certificate of ${host} isn't trusted on this computer.`)
+  expect(await explain(`https://${host}/`)).toContain(`The certificate of ${host} isn't trusted`)
   vi.stubEnv('http_proxy', `http://127.0.0.1:${port}`)
   vi.resetModules()
   expect(await explain('http://forge.example/')).toBe(
@@ -76,8 +76,25 @@ test('explains why a request has failed', async () => {
   )
 })
 
-test.each(['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS'])(
-  "a server is trusted if its certificate is from the system's own authority or the person's (%s)",
+test.each([
+  ['HTTP/1.1 407 Proxy Authentication Required', /^Your proxy doesn't accept the user name and password/],
+  ['HTTP/1.1 504 Gateway Timeout', /^Your proxy can't reach forge\.example \(504\)/],
+  ['HTTP/1.1 403 Forbidden', /^Your proxy refuses the way to forge\.example \(403\)/],
+  // The connection ends without an answer of the proxy, or of the server behind it.
+  [null, /^The proxy 127\S+ can't be reached/],
+  ['HTTP/1.1 200 OK', /^forge\.example can't be reached/],
+])('a request that a proxy holds up (%s) has not reached the server', async (answer, words) => {
+  const proxy = await listen(createServer())
+  proxy.on('connect', (_, socket) => socket.end(answer ? `${answer}\r\n\r\n` : ''))
+  vi.stubEnv('https_proxy', `http://zoe:p%40ss@127.0.0.1:${portOf(proxy)}`)
+  const { explainSilence, isBeforeConnection, sendRequest } = await import('./network.ts')
+  const error = await sendRequest('https://forge.example/', { method: 'POST', body: '{}' }).catch(Object)
+  expect(explainSilence(error, 'forge.example')).toMatch(words)
+  expect(isBeforeConnection(error)).toBe(true)
+})
+
+test.each(['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS', 'http.sslCAInfo'])(
+  'a server is trusted if its certificate is from an authority of the system, the person or their git (%s)',
   async named => {
     const folder = mkdtempSync(join(tmpdir(), 'orvo-authority-'))
     onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -89,6 +106,10 @@ test.each(['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS'])(
     const files = { known: save('known.crt', known), other: save('other.crt', other) }
     for (const name of ['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS'])
       vi.stubEnv(name, name === named ? files.known : files.other)
+    vi.stubEnv('GIT_SSL_CAINFO', '')
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'gitconfig'))
+    const ofGit = named === 'http.sslCAInfo' ? files.known : files.other
+    writeFileSync(join(folder, 'gitconfig'), `[http]\n\tsslCAInfo = ${ofGit}\n`)
     const server = await listen(
       createSecureServer(makeServerCertificate(['desk.local', '127.0.0.1'], known), (_, response) =>
         response.end('reached'),

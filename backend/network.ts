@@ -1,4 +1,7 @@
+import { execFile } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
 import { createSecureContext, type SecureContext } from 'node:tls'
+import { promisify } from 'node:util'
 import type { Agent, Dispatcher } from 'undici'
 import { findProxies, type Proxies, isSparedAddress, readAuthorities } from '@system/network.ts'
 import { learnLoginEnvironment } from './login-environment.ts'
@@ -6,11 +9,27 @@ import { learnLoginEnvironment } from './login-environment.ts'
 /** The types of `fetch` lack this field, which Node.js accepts. */
 type Connected = RequestInit & { dispatcher: Dispatcher }
 
+/**
+ * Reads the certificate authorities that the person has named to git alone, as many companies advise. Otherwise, git would reach a
+ * forge whose pull requests Orvo can't read.
+ */
+async function readGitAuthorities(): Promise<string[]> {
+  const read = async (scope: string) => {
+    const args = ['config', scope, '--type=path', '--get', 'http.sslCAInfo']
+    return (await promisify(execFile)('git', args)).stdout.trim()
+  }
+  try {
+    const named = process.env.GIT_SSL_CAINFO || (await read('--global').catch(() => read('--system')))
+    return [await readFile(named, 'utf8')]
+  } catch {
+    return []
+  }
+}
 let trust: SecureContext | undefined
 async function openAgent(limits: Agent.Options = {}): Promise<Dispatcher> {
   // Loaded with the first request, because it takes some 10 MB of memory.
   const { EnvHttpProxyAgent } = await import('undici')
-  trust ??= createSecureContext({ ca: readAuthorities() })
+  trust ??= createSecureContext({ ca: [...readAuthorities(), ...(await readGitAuthorities())] })
   const tls = { secureContext: trust }
   const openWith = ({ httpProxy = '', httpsProxy = '', noProxy = '' }: Partial<Proxies>) =>
     new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy, ...limits, connect: tls, proxyTls: tls })
@@ -51,18 +70,31 @@ interface ConnectionError extends Error {
   /** Errors of the single connections, if the host has several addresses. */
   errors?: ConnectionError[]
 }
-function findCause(error: unknown): ConnectionError {
+/** Lists an error and its causes, the deepest one last. */
+function listCauses(error: unknown): ConnectionError[] {
   const { cause, errors } = error as ConnectionError
   const deeper = errors?.[0] ?? cause
-  return deeper ? findCause(deeper) : (error as ConnectionError)
+  return [error as ConnectionError, ...(deeper ? listCauses(deeper) : [])]
 }
+const findCause = (error: unknown): ConnectionError => listCauses(error).at(-1)!
+/** Returns the status with which a proxy has refused to connect to a server. */
+const findProxyRefusal = (error: unknown): string | undefined =>
+  /Proxy response \((\d+)\)/.exec(findCause(error).message)?.[1]
+const isProxyGone = (error: unknown): boolean =>
+  listCauses(error).some(({ code }) => code === 'UND_ERR_PRX_CONN')
 
 /**
  * Tells if a request failed before the connection was made. After any other failure, the server may have carried out the request.
  */
 export function isBeforeConnection(error: unknown): boolean {
-  const { code, syscall = '' } = findCause(error)
-  return code === 'UND_ERR_CONNECT_TIMEOUT' || /^(connect|getaddrinfo)$/.test(syscall)
+  const { code, message, syscall = '' } = findCause(error)
+  return (
+    code === 'UND_ERR_CONNECT_TIMEOUT' ||
+    /^(connect|getaddrinfo)$/.test(syscall) ||
+    /before secure TLS connection/.test(message) ||
+    isProxyGone(error) ||
+    !!findProxyRefusal(error)
+  )
 }
 export const isDistrusted = (error: unknown): boolean =>
   /CERT|SIGNATURE|SSL|TLS/.test(findCause(error).code ?? '')
@@ -72,12 +104,16 @@ export function explainSilence(error: unknown, host: string): string {
   const cause = findCause(error)
   const { httpProxy, httpsProxy } = findProxies() ?? {}
   const proxy = [httpsProxy, httpProxy].find(
-    address => address && URL.canParse(address) && isAbout(cause, new URL(address)),
+    address => address && URL.canParse(address) && (isProxyGone(error) || isAbout(cause, new URL(address))),
   )
   if (proxy) return `The proxy ${new URL(proxy).host} can't be reached. Check your proxy settings.`
-  const refusal = /Proxy response \((\d+)\)/.exec(cause.message)?.[1]
+  const refusal = findProxyRefusal(error)
+  if (refusal === '407')
+    return "Your proxy doesn't accept the user name and password in your proxy settings. Correct them there, then restart Orvo."
+  if (refusal?.startsWith('5')) return `Your proxy can't reach ${host} (${refusal}). Try again in a moment.`
   if (refusal) return `Your proxy refuses the way to ${host} (${refusal}).`
-  if (isDistrusted(error)) return `The certificate of ${host} isn't trusted on this computer.`
+  if (isDistrusted(error))
+    return `The certificate of ${host} isn't trusted on this computer. If it is your company's, name the file of its authority in NODE_EXTRA_CA_CERTS, then restart Orvo.`
   if (cause.code === 'ENOTFOUND' || cause.code === 'EAI_AGAIN')
     return `No computer called ${host} can be found. Check the address and your network connection.`
   if (cause.code === 'ECONNREFUSED') return `${host} refuses the connection.`

@@ -52,6 +52,8 @@ export interface ForgeAccountCheck {
   checkId: string
   /** After "unreachable" and "failed" the check can be repeated. */
   status: 'ok' | 'rejected' | 'unreachable' | 'failed' | 'missingScopes'
+  /** Why the forge couldn't be asked, in a sentence for the person. */
+  reason?: string
   missingScopes: string[]
   /** Null if the forge doesn't report them. */
   grantedScopes: string[] | null

@@ -434,7 +434,9 @@ export class GitLabForge extends ForgeServer {
     },
     // Nobody sees or publishes the drafts of others.
     'GET /projects/:id/merge_requests/:iid/draft_notes': ({ mr, viewer }) =>
-      mr.drafts.filter(({ author }) => author === viewer).map(({ id, note }) => ({ id, note })),
+      mr.drafts
+        .filter(({ author }) => author === viewer)
+        .map(({ id, note, position = null }) => ({ id, note, position })),
     'POST /projects/:id/merge_requests/:iid/draft_notes': async asked => {
       const { mr, body, viewer } = asked
       const position = body.position as Part | undefined

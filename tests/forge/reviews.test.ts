@@ -123,7 +123,32 @@ test.each(['gitlab', 'bitbucket', 'forgejo', 'gitee'])(
 const makeComments = (line: number, ...bodies: string[]) =>
   bodies.map(body => ({ path: 'app.txt', side: 'RIGHT' as const, line, body }))
 
-test.each(['gitlab', 'bitbucket', 'gitee', 'azure-devops'])(
+test('at gitlab, where comments are drafts at first, a review whose second one gets no response is just sent again', async () => {
+  const { backend, forge, of, readHead, texts } = await start('gitlab')
+  const submission = {
+    event: 'comment' as const,
+    body: null,
+    comments: makeComments(20, 'One', 'Two'),
+    commitId: await readHead(),
+  }
+  const submit = () => backend.invoke('submit_pull_request_review', { ...of, submission })
+  let posted = 0
+  forge.interfere = ({ method, socket }, response) => {
+    // The network is gone from then on.
+    if (method === 'POST' && ++posted === 2) response.end = () => (socket.destroy(), response)
+    else if (posted > 1) socket.destroy()
+    return posted > 2 || (posted === 2 && method !== 'POST')
+  }
+  await expect(submit()).rejects.toThrow("can't be reached")
+  forge.interfere = undefined
+  await submit()
+  expect(texts()).toEqual(['One', 'Two'])
+  const mine = { headers: { Authorization: 'Bearer token-of-bob' } }
+  const drafts = `${forge.base}/api/v4/projects/acme%2Fapp/merge_requests/1/draft_notes`
+  expect(await (await fetch(drafts, mine)).json()).toEqual([])
+})
+
+test.each(['bitbucket', 'gitee', 'azure-devops'])(
   'at %s, a review whose second comment gets no response leaves nothing behind, and is sent again only after a question',
   async kind => {
     const { backend, forge, of, pushLine, readHead, texts } = await start(kind)

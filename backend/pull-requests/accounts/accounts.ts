@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { toErrorMessage } from '@shared/errors.ts'
 import {
   DEFAULT_FORGE_REF,
   type ForgeRef,
@@ -462,9 +463,9 @@ async function tryLogin(forge: Forge, origin: ForgeRef, checkId: string): Promis
       case 'forbidden':
         return { ...failed, status: 'missingScopes' }
       case 'offline':
-        return { ...failed, status: 'unreachable' }
+        return { ...failed, status: 'unreachable', reason: toErrorMessage(error) }
       default:
-        return { ...failed, status: 'failed' }
+        return { ...failed, status: 'failed', reason: toErrorMessage(error) }
     }
   }
 }

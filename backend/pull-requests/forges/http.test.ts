@@ -38,7 +38,12 @@ test.each<[what: string, answer: RequestListener, kind: string, words: RegExp]>(
     'rateLimited',
     /enough requests/,
   ],
-  ['a page of a proxy', (_, r) => r.end('<html>Sign in to the network</html>'), 'failed', /can't be read/],
+  [
+    'a page of a proxy',
+    (_, r) => r.end('<html>Sign in to the network</html>'),
+    'failed',
+    /open 127\S+ in your browser/,
+  ],
   [
     'half an answer',
     (_, r) => {
@@ -74,6 +79,7 @@ test.each<[what: string, mayBeDone: boolean, answer: RequestListener | null]>([
       setTimeout(() => r.destroy(), 20)
     },
   ],
+  ["a gate's page to sign in", false, (_, r) => r.end('<!doctype html>')],
   ['an answer that is no JSON', true, (_, r) => r.writeHead(201).end('<html>')],
   ['a proxy that lost the forge', true, (_, r) => r.writeHead(502).end('<html>')],
   ['a proxy that waited too long', true, (_, r) => r.writeHead(504).end('<html>')],

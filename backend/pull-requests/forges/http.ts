@@ -200,7 +200,7 @@ export class ForgeHttp {
     if (!next)
       throw new ForgeError(
         'failed',
-        `${this.name} sends us on to ${host}${pathname}, which doesn't get your token. Check the address of this account in Settings.`,
+        `${this.name} sends us on to ${host}${pathname}, which doesn't get your token. ${this.adviseSignIn()} Otherwise, check the address of this account in Settings.`,
       )
     if (redirects === MAX_REDIRECTS)
       throw new ForgeError('failed', `${this.name} sends us around in a circle.`)
@@ -214,6 +214,10 @@ export class ForgeHttp {
     return await this.fetch(next, init, redirects + 1)
   }
 
+  private adviseSignIn(): string {
+    const { host } = new URL(this.options.base)
+    return `If your network wants you to sign in, open ${host} in your browser and do so, then try again.`
+  }
   private unreachable(error: unknown): ForgeError {
     const { host } = new URL(this.options.base)
     return new ForgeError(isDistrusted(error) ? 'failed' : 'offline', explainSilence(error, host), {
@@ -235,8 +239,12 @@ export class ForgeHttp {
     } catch {
       // The answer isn't JSON. It may be an error page of a proxy, or of a forge under maintenance.
       if (!response.ok || isSignInPage(response)) return undefined
-      const text = `${this.name} gave an answer that can't be read. Try again in a moment.`
-      throw new ForgeError('failed', text, { isUnanswered: true })
+      // A company's gate sends its own page with this status if the person has to sign in, and keeps the request from the forge.
+      const isOfGate = response.status === 200 && /^\s*</.test(text)
+      const message = isOfGate
+        ? `A web page came in place of ${this.name}'s answer. ${this.adviseSignIn()}`
+        : `${this.name} gave an answer that can't be read. Try again in a moment.`
+      throw new ForgeError('failed', message, { isUnanswered: !isOfGate })
     }
   }
 

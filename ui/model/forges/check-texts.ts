@@ -3,22 +3,23 @@ import type { ForgeAccountCheck, ForgeOrigin } from '@shared/pull-requests/forge
 
 /** Why a token can't be used; null if it can. The message never contains the token. */
 export function forgeCheckMessage(
-  result: Pick<ForgeAccountCheck, 'status' | 'missingScopes'> | { ok: false; error: string },
+  result: Pick<ForgeAccountCheck, 'status' | 'missingScopes' | 'reason'> | { ok: false; error: string },
   origin: ForgeOrigin,
   token = '',
 ): string | null {
   if ('error' in result)
     return token && result.error.includes(token) ? 'The forge refused this token.' : result.error
-  const { missingScopes, status } = result
+  const { missingScopes, reason, status } = result
+  const withReason = (text: string) => [text, reason].filter(Boolean).join(' ')
   switch (status) {
     case 'ok':
       return null
     case 'rejected':
       return `${forgeDisplayName(origin)} refused this token.`
     case 'unreachable':
-      return `${origin.instance} did not respond.`
+      return withReason(`${origin.instance} did not respond.`)
     case 'failed':
-      return `${origin.instance} could not check this token.`
+      return withReason(`${origin.instance} could not check this token.`)
     default:
       return missingScopes.length
         ? `Missing scope${missingScopes.length > 1 ? 's' : ''}: ${missingScopes.join(', ')}`

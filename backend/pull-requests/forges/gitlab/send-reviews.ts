@@ -29,6 +29,14 @@ export function toPosition(record: RequestRecord, comment: PlacedComment) {
   }
 }
 
+interface DraftRecord {
+  id: number
+  note: string
+  position?: { new_path?: string; new_line?: number | null; old_line?: number | null } | null
+}
+const toComparable = ({ note, position }: DraftRecord) =>
+  JSON.stringify([note, position?.new_path, position?.new_line, position?.old_line])
+
 /** Returns the function that sends a review. */
 export function createReviewSender(api: GitLabApi, setPeople: ReturnType<typeof createPeopleSetter>) {
   const { http, requestPath, viewer, readRequest, readApprovals, askByRight } = api
@@ -70,11 +78,22 @@ export function createReviewSender(api: GitLabApi, setPeople: ReturnType<typeof 
    * person has begun on GitLab's own page. If there are any, each draft is published on its own.
    */
   async function publishDrafts(path: string, ids: readonly number[]): Promise<void> {
-    const waiting = await http.askPages<{ id: number }>(`${path}?per_page=${PAGE}`)
-    const others = waiting.map(({ id }) => id).filter(id => !ids.includes(id))
-    for (const id of others) if (leftDrafts.has(id)) await http.ask(`${path}/${id}`, { method: 'DELETE' })
-    if (others.every(id => leftDrafts.has(id))) await http.ask(`${path}/bulk_publish`, { method: 'POST' })
+    const waiting = await http.askPages<DraftRecord>(`${path}?per_page=${PAGE}`)
+    const others = waiting.filter(({ id }) => !ids.includes(id))
+    const own = new Set(waiting.filter(({ id }) => ids.includes(id)).map(toComparable))
+    // The id of a left draft isn't known if its creation got no answer, or if Orvo was closed since.
+    const left = others.filter(draft => leftDrafts.has(draft.id) || own.has(toComparable(draft)))
+    for (const { id } of left) await http.ask(`${path}/${id}`, { method: 'DELETE' })
+    if (left.length === others.length) await http.ask(`${path}/bulk_publish`, { method: 'POST' })
     else for (const id of ids) await http.ask(`${path}/${id}/publish`, { method: 'PUT' })
+  }
+  /** Creates a draft, and returns its id. Whether it arrives or not: nobody else sees it, so nothing is sent yet. */
+  async function createDraft(path: string, body: object): Promise<number> {
+    const made = http.ask<{ id: number }>(`${path}/draft_notes`, { method: 'POST', body })
+    const { id } = await made.catch(({ kind, message, retryAtMs }: ForgeError) => {
+      throw new ForgeError(kind, message, { retryAtMs })
+    })
+    return id
   }
   /**
    * Sends a review. Its texts are created as drafts, so that GitLab refuses a wrong one before any is published. They are published
@@ -94,10 +113,7 @@ export function createReviewSender(api: GitLabApi, setPeople: ReturnType<typeof 
       note.author?.username === username && texts.some(text => text.note === note.body)
     const drafts: number[] = []
     try {
-      for (const body of texts) {
-        const { id } = await http.ask<{ id: number }>(`${path}/draft_notes`, { method: 'POST', body })
-        drafts.push(id)
-      }
+      for (const text of texts) drafts.push(await createDraft(path, text))
       if (event === 'approve') await approve(repo, number, commitId)
       if (event === 'requestChanges') await requestChanges(repo, number, record, username)
       const readNewest = () => http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, PAGE)
