@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { APP_LINK_SCHEME } from '@shared/app-links.ts'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
-import { START_OR_SUCCESSOR, withoutTerminal } from '@system/own-start.ts'
+import { desktopLauncher, START_OR_SUCCESSOR, withoutTerminal } from '@system/own-start.ts'
 import { applicationData } from '@system/places.ts'
 import { quoteWord } from '@system/shells.ts'
 
@@ -106,7 +106,7 @@ function registryEntries(command: string[]): string[][] {
 export function registerLinkHandler(host: string[], { icon, windowClass }: WindowIdentity): void {
   const command = withoutTerminal(host)
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
-  const launcher = join(data, 'orvo', 'open-link.sh')
+  const launcher = desktopLauncher()
   const identity = [`Icon=${icon}`, `StartupWMClass=${windowClass}`]
   const failed = (error: Error | null) => {
     if (error) console.error('[links] some programs may not open orvo: links with Orvo:', error.message)

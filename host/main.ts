@@ -58,14 +58,18 @@ async function main(): Promise<void> {
   })
 }
 
+const UNWRITABLE = /^(EACCES|EPERM|EROFS|ENOSPC|EDQUOT):/
 /** A sentence for errors that the person can fix; null for others. */
 function explain(error: unknown): string | null {
   const isExplained = [BrowserMissingError, InstanceSilentError, ForeignLockError].some(
     kind => error instanceof kind,
   )
   if (isExplained) return (error as Error).message
-  // The following errors are recognized by the browser's messages.
   const message = toErrorMessage(error)
+  // After a single start with `sudo`, some of the person's files can belong to root.
+  if (UNWRITABLE.test(message))
+    return `Orvo can't use its own data: ${message}\nMake sure that everything in its data folder is yours, not root's, and that the disk has free space. Then start it again.`
+  // The following errors are recognized by the browser's messages.
   if (message.includes('No usable sandbox'))
     return "The browser that shows Orvo's window can't confine its pages here: install the package chromium-sandbox, then start again."
   if (!/Missing X server|platform failed to initialize|connect to Wayland display/.test(message)) return null

@@ -1,4 +1,5 @@
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { applicationData } from './places.ts'
 import { findLoginShell } from './shells.ts'
@@ -31,6 +32,10 @@ export const OWN_NODE = findOwnNode()
 
 /** Shell code that starts "$0" with its arguments. If that was removed, it takes the `node` that the person's shell finds now. */
 export const START_OR_SUCCESSOR = `[ -x "$0" ] && exec "$0" "$@"; exec "\${SHELL:-bash}" -ic 'exec node "$@"' node "$@"`
+
+/** The script by which a desktop on Linux starts Orvo: from its menu, for a link and at login. */
+export const desktopLauncher = (): string =>
+  join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'orvo', 'open-link.sh')
 
 /** The command with which the system starts Orvo without a terminal, such as at login or for a link. */
 export function withoutTerminal(command: readonly string[], env = process.env): string[] {

@@ -3,7 +3,13 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { leaveNpm, leaveTerminal, personEnvironment, setOwnShell } from './person-environment.ts'
+import {
+  formatsLanguage,
+  leaveNpm,
+  leaveTerminal,
+  personEnvironment,
+  setOwnShell,
+} from './person-environment.ts'
 
 test('programs get the environment that the person had before `npm start`', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-npm-'))
@@ -42,6 +48,15 @@ test('on macOS, programs print umlauts although Orvo was opened from its icon', 
   expect(personEnvironment({}).LANG).toMatch(/^\w+\.UTF-8$/)
   expect(personEnvironment({ LC_ALL: 'C' })).toEqual({ LC_ALL: 'C' })
 })
+
+test.each([
+  [{ LANG: 'de_DE.UTF-8' }, 'de-DE'],
+  [{ LANG: 'en_US.UTF-8', LC_TIME: 'tr_TR.UTF-8' }, 'tr-TR'],
+  [{ LANG: 'de_DE', LC_ALL: 'sr_RS@latin' }, 'sr-RS'],
+  [{ LANG: 'eo' }, 'eo'],
+  [{ LANG: 'C.UTF-8' }, undefined],
+  [{}, undefined],
+])('with %j dates are written as in %s', (env, language) => expect(formatsLanguage(env)).toBe(language))
 
 test.skipIf(process.platform === 'win32')(
   "terminals open the account's shell if the desktop names none",

@@ -66,3 +66,13 @@ export function personEnvironment(env: NodeJS.ProcessEnv = process.env): Record<
   if (process.platform === 'darwin' && !hasLanguage) known.LANG = language ??= findLanguage()
   return known
 }
+
+/**
+ * The language in which the person has dates and numbers written, such as "de-DE". Undefined where the system tells programs in
+ * another way than by variables.
+ */
+export function formatsLanguage(env = process.env): string | undefined {
+  const [, language, country] =
+    /^([a-z]{2,3})(?:_([A-Z]{2}))?(?![a-z])/.exec(env.LC_ALL || env.LC_TIME || env.LANG || '') ?? []
+  return country ? `${language}-${country}` : language
+}

@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
-import { withoutTerminal } from '@system/own-start.ts'
+import { desktopLauncher, withoutTerminal } from '@system/own-start.ts'
 
 const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
 
@@ -19,6 +20,9 @@ interface LoginFile {
 function ownCommand({ VELMORA_HOST_EXECUTABLE, VELMORA_HOST_ARGS, ORVO_PROFILE }: NodeJS.ProcessEnv) {
   if (!VELMORA_HOST_EXECUTABLE) return null
   const host = [VELMORA_HOST_EXECUTABLE, ...(JSON.parse(VELMORA_HOST_ARGS || '[]') as string[])]
+  // The desktop's launcher also works after an update has removed this Node.js.
+  if (process.platform === 'linux' && !ORVO_PROFILE && existsSync(desktopLauncher()))
+    return ['/bin/sh', desktopLauncher()]
   const command = withoutTerminal(host)
   const isPosix = process.platform !== 'win32'
   return ORVO_PROFILE && isPosix ? ['/usr/bin/env', `ORVO_PROFILE=${ORVO_PROFILE}`, ...command] : command

@@ -27,13 +27,16 @@ function lockPlaces(folder: string): string[] {
 
 function listen(server: Server, address: string): Promise<boolean> {
   return new Promise((resolve, reject) => {
-    const failed = (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(false) : reject(error)
-    server.once('error', failed)
-    server.listen(address, () => {
+    const done = () => {
       server.off('error', failed)
       resolve(true)
-    })
+    }
+    const failed = (error: NodeJS.ErrnoException) => {
+      server.off('listening', done)
+      if (error.code === 'EADDRINUSE') resolve(false)
+      else reject(error)
+    }
+    server.once('error', failed).once('listening', done).listen(address)
   })
 }
 /** Listens at the first path that supports sockets, or returns the path at which another instance listens. */

@@ -1,3 +1,4 @@
+import { formatsLanguage } from '@system/person-environment.ts'
 import { isBrowserCommand, swallowBrowserKeys } from './browser/browser-keys.ts'
 import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { guardKeys } from './frame-keys.ts'
@@ -123,6 +124,10 @@ export class Windows {
       ;(${String(swallowBrowserKeys)})(${String(isBrowserCommand)})
       ${preload}
     })()`
+    // Without this, dates would be written as in the browser's own language. Debian's Chromium has only English, unless a further
+    // package is installed. The browser refuses it for a second window of the same process, which has the language already.
+    const locale = formatsLanguage()
+    if (locale) session.post('Emulation.setLocaleOverride', { locale })
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
