@@ -34,9 +34,9 @@ test.each<[what: string, answer: RequestListener, kind: string, words: RegExp]>(
   ['a refusal', (_, r) => r.writeHead(403).end('{"message":"No."}'), 'forbidden', /^No\.$/],
   [
     'too many requests',
-    (_, r) => r.writeHead(429, { 'Retry-After': '60' }).end(),
+    (_, r) => r.writeHead(429, { 'Retry-After': '600' }).end(),
     'rateLimited',
-    /enough requests/,
+    /enough requests.+ in 10 minutes/,
   ],
   [
     'a page of a proxy',

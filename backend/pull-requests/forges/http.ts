@@ -250,9 +250,9 @@ export class ForgeHttp {
 
   limited(until: number): ForgeError {
     this.pausedUntil = Math.max(this.pausedUntil, until)
-    return new ForgeError('rateLimited', `${this.name} has had enough requests from you for now.`, {
-      retryAtMs: this.pausedUntil,
-    })
+    const minutes = Math.ceil((this.pausedUntil - Date.now()) / 60_000)
+    const text = `${this.name} has had enough requests from you for now. Try again in ${minutes > 1 ? `${minutes} minutes` : 'a minute'}.`
+    return new ForgeError('rateLimited', text, { retryAtMs: this.pausedUntil })
   }
   /**
    * Returns when a request may be repeated that was refused because of a rate limit. Returns 0 if it was refused for another
