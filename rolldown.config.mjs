@@ -53,7 +53,7 @@ export default [
     ...common,
     input: 'host/main.ts',
     plugins: [rawText],
-    external: ['ws'],
+    external: ['better-sqlite3', 'ws'],
     transform: { define: { BUILD_STAMPS: JSON.stringify(stamps()) } },
     // CommonJS starts faster than modules.
     output: { dir: 'dist/app', format: 'cjs', chunkFileNames: '[name].js' },

@@ -6,7 +6,7 @@ import { leaveNpm, leaveTerminal, setOwnShell } from '@system/person-environment
 import { applicationData } from '@system/places.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
-import { ForeignLockError } from './runtime/browser/profile-lock.ts'
+import { ForeignLockError, refuseOtherComputer } from './runtime/browser/profile-lock.ts'
 import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
 import { isDev } from './sidecar-process.ts'
 
@@ -35,13 +35,14 @@ async function main(): Promise<void> {
   const argv = process.argv.slice(2)
   const early: string[][] = []
   let receive = (given: string[]) => early.push(given) > 0
+  const place = findPlace(join(profile, 'browser'), process.env.ORVO_HEADLESS === '1')
+  await refuseOtherComputer(place.userDataDir, join(profile, 'data', 'orvo.db'))
   const address = isDev ? null : await lockInstance(profile, argv, given => receive(given))
   if (!isDev && !address) {
     console.log('Orvo is open already. To open another version, close that window first.')
     return
   }
 
-  const place = findPlace(join(profile, 'browser'), process.env.ORVO_HEADLESS === '1')
   const called = await callBrowserEarly(place)
   const { openApplication } = await import('./application.ts')
   await openApplication({

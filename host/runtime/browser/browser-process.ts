@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, readlinkSync, statfsSync } from 'node:fs'
-import { type AddressInfo, connect, createServer, type Server } from 'node:net'
-import { join } from 'node:path'
+import { mkdirSync, statfsSync } from 'node:fs'
+import { type AddressInfo, createServer, type Server } from 'node:net'
 import { SHELL_HOST } from '../app-identity.ts'
 import type { FormName } from '../window-form.ts'
 import { BrowserPipe } from './browser-pipe.ts'
 import { prepareProfile } from './browser-profile.ts'
-import { removeRenamedLock } from './profile-lock.ts'
+import { isInUse, removeRenamedLock } from './profile-lock.ts'
 
 const FEATURES = [
   'IsolatedWebApps',
@@ -84,24 +83,6 @@ function machineSettings(): string[] {
   } catch {
     return ['--disable-dev-shm-usage']
   }
-}
-
-/** Whether a running browser uses the profile. It then answers at the socket named there. */
-function isInUse(userDataDir: string): Promise<boolean> {
-  return new Promise(resolve => {
-    let address: string
-    try {
-      address = readlinkSync(join(userDataDir, 'SingletonSocket'))
-    } catch {
-      return resolve(false)
-    }
-    const socket = connect(address)
-    socket.on('connect', () => {
-      socket.destroy()
-      resolve(true)
-    })
-    socket.on('error', () => resolve(false))
-  })
 }
 
 /** Opens a local port before its server is ready; connections wait. */

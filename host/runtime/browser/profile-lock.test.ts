@@ -1,8 +1,9 @@
 import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { expect, test } from 'vitest'
-import { ForeignLockError, removeRenamedLock } from './profile-lock.ts'
+import { ForeignLockError, refuseOtherComputer, removeRenamedLock } from './profile-lock.ts'
 
 test.each([
   { lock: 'earlier-name-812', usedBy: 'this', isLeft: false },
@@ -25,6 +26,24 @@ test.each([
     const isLeft = !!lstatSync(lock, { throwIfNoEntry: false })
     expect({ isLeft, isRefused }).toEqual({ isLeft: given.isLeft, isRefused: given.lock.startsWith('other') })
   } finally {
+    rmSync(profile, { recursive: true })
+  }
+})
+
+test('tells a renamed computer from one with the same id that has the records open', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'orvo-lock-'))
+  const path = join(profile, 'orvo.db')
+  const backend = new Sqlite(path)
+  backend.pragma('journal_mode = WAL')
+  backend.exec('CREATE TABLE document (name)')
+  try {
+    removeRenamedLock(profile, 'this')
+    symlinkSync('other-name-812', join(profile, 'SingletonLock'))
+    await expect(refuseOtherComputer(profile, path, 'this')).rejects.toThrow(ForeignLockError)
+    backend.close()
+    await refuseOtherComputer(profile, path, 'this')
+  } finally {
+    backend.close()
     rmSync(profile, { recursive: true })
   }
 })

@@ -1,14 +1,52 @@
-import { readlinkSync, rmSync } from 'node:fs'
+import { existsSync, readlinkSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { readComputerId } from '@system/computer.ts'
 import { read, write } from './browser-profile.ts'
 
-function readLock(userDataDir: string): string | null {
+function readLink(path: string): string | null {
   try {
-    return readlinkSync(join(userDataDir, 'SingletonLock'))
+    return readlinkSync(path)
   } catch {
     return null
+  }
+}
+
+const lockPath = (userDataDir: string) => join(userDataDir, 'SingletonLock')
+const notePath = (userDataDir: string) => join(userDataDir, 'locked-by')
+
+/** Returns the name of the computer on which a browser has locked the profile. The lock is a link to "<host name>-<process id>". */
+const readLockingComputer = (userDataDir: string) =>
+  readLink(lockPath(userDataDir))?.replace(/-\d+$/, '') ?? null
+
+/** Whether a running browser on this computer uses the profile. It then answers at the socket named there. */
+export function isInUse(userDataDir: string): Promise<boolean> {
+  const address = readLink(join(userDataDir, 'SingletonSocket'))
+  if (!address) return Promise.resolve(false)
+  return new Promise(resolve => {
+    const socket = connect(address)
+    socket.on('connect', () => {
+      socket.destroy()
+      resolve(true)
+    })
+    socket.on('error', () => resolve(false))
+  })
+}
+
+/** Whether a backend has the database open, also on another computer: network drives pass on the locks of files. */
+async function isDatabaseOpen(path: string): Promise<boolean> {
+  if (!existsSync(path)) return false
+  const { default: Sqlite } = await import('better-sqlite3')
+  const sql = new Sqlite(path, { timeout: 0 })
+  try {
+    sql.pragma('locking_mode = EXCLUSIVE')
+    sql.prepare('SELECT count(*) FROM sqlite_master').get()
+    return false
+  } catch (error) {
+    return (error as { code?: string }).code?.startsWith('SQLITE_BUSY') ?? false
+  } finally {
+    sql.close()
   }
 }
 
@@ -24,19 +62,32 @@ export class ForeignLockError extends Error {
 }
 
 /**
+ * Throws if Orvo is open on another computer with the same home folder. Both would write to the same database, which damages it.
+ * Call this before anything in the profile is changed. The id of the computer isn't enough, because computers that were set up
+ * from one disk image often share it.
+ */
+export async function refuseOtherComputer(
+  userDataDir: string,
+  database: string,
+  computer = readComputerId(),
+): Promise<void> {
+  const name = readLockingComputer(userDataDir)
+  if (!name || name === hostname() || (await isInUse(userDataDir))) return
+  const isOurs = !computer || read(notePath(userDataDir)) === computer
+  if (!isOurs || (await isDatabaseOpen(database))) throw new ForeignLockError(name, lockPath(userDataDir))
+}
+
+/**
  * Removes the lock that a browser has left in its profile before this computer was renamed. The browser would take it for the lock
  * of another computer with the same home folder, and refuse to start. Only call this while no browser on this computer uses the
  * profile.
  */
 export function removeRenamedLock(userDataDir: string, computer = readComputerId()): void {
   if (!computer) return
-  const note = join(userDataDir, 'locked-by')
-  const lock = readLock(userDataDir)
-  // The lock is a link to "<host name>-<process id>".
-  const name = lock?.replace(/-\d+$/, '') ?? hostname()
-  const path = join(userDataDir, 'SingletonLock')
+  const note = notePath(userDataDir)
+  const name = readLockingComputer(userDataDir) ?? hostname()
   if (name === hostname()) write(note, computer)
   // Without this note, the lock may be from another computer.
-  else if (read(note) === computer) rmSync(path)
-  else throw new ForeignLockError(name, path)
+  else if (read(note) === computer) rmSync(lockPath(userDataDir))
+  else throw new ForeignLockError(name, lockPath(userDataDir))
 }
