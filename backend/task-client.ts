@@ -12,6 +12,7 @@ import {
 import { inOneCommand } from './git/locate-repository.ts'
 import { remoteStop } from './git/remote-stops.ts'
 import { type EnvironmentNews, type OwnProcess, startOwnProcess, takeEnvironment } from './own-process.ts'
+import { explainFailure } from './storage/explain-failure.ts'
 
 /** The tasks of a helper process, by name. Arguments and results are sent as JSON. */
 type Tasks = Record<string, (given: never) => unknown>
@@ -75,7 +76,8 @@ export function serveTasks<News>(
       .run(stopping.signal, () => inOneCommand(() => task(args)))
       .then(
         result => write({ id, result }),
-        (error: Error) => write({ id, ...toFailedReply(error, error.message) }),
+        // The codes of failed file accesses don't reach the backend, so they are explained here.
+        (error: Error) => write({ id, ...toFailedReply(error, explainFailure(error)) }),
       )
       .finally(() => running.delete(id))
   })
