@@ -3,6 +3,7 @@ import { chmodSync, lstatSync, readdirSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
+import { quoteWord } from '@system/shells.ts'
 import { findMount } from './folder-use.ts'
 import { surveyFolder, walkFolders } from './survey-folder.ts'
 
@@ -29,7 +30,10 @@ export function findObstacle(folder: string): string | null {
   const mount = findMount(folder)
   if (mount) return `${mount} is mounted from another place. Unmount it first.`
   const { foreign } = surveyFolder(folder)
-  return foreign && `${foreign} belongs to another user, so it can't be deleted from here.`
+  return (
+    foreign &&
+    `${foreign} belongs to another user, so it can't be deleted from here. If a container made it, run in a terminal: sudo chown -R "$USER" ${quoteWord(folder)}`
+  )
 }
 
 /** Moves a folder back. Throws if there is a new one at its old place, because renaming only replaces empty folders. */
