@@ -151,12 +151,13 @@ export function openDatabase(folder: string, migrations: readonly Migration[], t
     return createDatabase(openToWrite(folder, migrations), folder, tell)
   } catch (error) {
     if (!isWriteRefusal(error)) throw error
+    const readable = openToRead(folder, migrations)
     tell({
       title: "Changes can't be saved",
       message: `Free some space, or check the access rights of ${folder}.`,
       failed: true,
     })
-    return createDatabase(openToRead(folder, migrations), folder, tell)
+    return createDatabase(readable, folder, tell)
   }
 }
 

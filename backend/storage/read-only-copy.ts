@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
@@ -8,7 +8,8 @@ import Sqlite from 'better-sqlite3'
  * separate log, and to read that, SQLite has to write.
  */
 export function readIntoMemory(path: string): Sqlite.Database {
-  if (!existsSync(path)) return new Sqlite(':memory:')
+  // Throws if the folder is closed to this person. Its records would otherwise seem to be gone.
+  if (!statSync(path, { throwIfNoEntry: false })) return new Sqlite(':memory:')
   const folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
   try {
     const copy = join(folder, 'copy.db')

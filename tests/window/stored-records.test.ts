@@ -87,7 +87,7 @@ test("a file that isn't a database is kept aside, and a new one is created", asy
   expect(readFileSync(notice!.keptCopy!, 'utf8')).toContain('somebody')
 })
 
-test('a read-only folder can be opened, and a change is refused with a clear message', async () => {
+test('a read-only folder can be opened, and what it refuses is told', async () => {
   const data = join(folder, 'data')
   await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
   // The settings are still in the write-ahead log that a killed backend leaves.
@@ -111,6 +111,13 @@ test('a read-only folder can be opened, and a change is refused with a clear mes
   const later = settings({ colorScheme: 'dark' })
   await expect.poll(() => backend.invoke('save_settings', { settings: later }).catch(String)).toEqual(later)
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(later)
+
+  // A folder that can't even be read isn't taken for an empty one.
+  await backend.end()
+  chmodSync(data, 0)
+  backend = new BackendClient(data, { TMPDIR: folder }, uid)
+  await expect(backend.invoke('get_app_state', null)).rejects.toThrow('is closed to Orvo')
+  chmodSync(data, 0o777)
 })
 
 test('records are saved in the order of the requests, which are all answered before the backend ends', async () => {
