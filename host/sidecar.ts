@@ -6,6 +6,7 @@ import {
   BackendUnavailableError,
   createInitialBackendHealthSnapshot,
 } from '@shared/backend-health.ts'
+import { waitsForDisk } from '@system/processes.ts'
 import { resolveSidecarBinaryPath, waitForChildExit } from './sidecar-process.ts'
 import { type EventRelay, SidecarRpcClient } from './sidecar-rpc.ts'
 
@@ -206,8 +207,9 @@ export class Sidecar {
   }
 
   /**
-   * Checks the backend's health. If the timeout fired late, the host itself was blocked, so the check is repeated. A backend that
-   * was healthy before is also checked again.
+   * Checks the backend's health. If the timeout fired late, the host itself was blocked, so the check is repeated. It is also
+   * repeated as long as the backend waits for a disk: a new one would wait for it, too, and all terminals would be lost. A backend
+   * that was healthy before is also checked again.
    */
   private async probe(client: SidecarRpcClient, triesLeft = MORE_TRIES): Promise<unknown> {
     const { pingTimeoutMs, startTimeoutMs } = this.options
@@ -218,9 +220,10 @@ export class Sidecar {
       return await client.invoke('health_check', null, { timeoutMs })
     } catch (error) {
       const late = performance.now() - asked - timeoutMs > timeoutMs / 4
-      const isAskedAgain = late || (wasWell && triesLeft > 0)
+      const isHeldUp = late || waitsForDisk(this.child?.pid)
+      const isAskedAgain = isHeldUp || (wasWell && triesLeft > 0)
       if (!isAskedAgain || client !== this.client) throw error
-      return this.probe(client, late ? triesLeft : triesLeft - 1)
+      return this.probe(client, isHeldUp ? triesLeft : triesLeft - 1)
     }
   }
 

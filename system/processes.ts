@@ -61,6 +61,17 @@ export function readProcess(pid: number): Process | null {
     return null
   }
 }
+/**
+ * Tells if a process is held up by a disk, such as a network drive whose server is being restarted. Not even SIGKILL ends it then.
+ * Always false, except on Linux.
+ */
+export function waitsForDisk(pid: number | undefined): boolean {
+  try {
+    return /\) D [^)]*$/.test(readFileSync(`/proc/${pid}/stat`, 'latin1'))
+  } catch {
+    return false
+  }
+}
 /** Lists all running processes. Always empty on Windows. */
 export function listProcesses(): Process[] {
   if (process.platform === 'win32') return []
