@@ -1,6 +1,11 @@
+import { constants } from 'node:os'
 import { explainFile } from '../explain-file.ts'
 
-const codeOf = (error: unknown) => (error as { code?: string } | null)?.code ?? ''
+function codeOf(error: unknown): string {
+  const { code = '', errno } = (error ?? {}) as NodeJS.ErrnoException
+  // Node.js has no name for a used up quota.
+  return errno === -constants.errno.EDQUOT ? 'EDQUOT' : code
+}
 /** Tells if an error belongs to one of these kinds. SQLite adds details to a code, as in "SQLITE_IOERR_READ". */
 const belongsTo = (code: string, families: readonly string[]) =>
   families.some(family => code === family || code.startsWith(`${family}_`))
@@ -8,13 +13,20 @@ const belongsTo = (code: string, families: readonly string[]) =>
 export const isDamage = (error: unknown) =>
   belongsTo(codeOf(error), ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'])
 
-const NO_SPACE = ['SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE', 'ENOSPC', 'EDQUOT']
+const NO_SPACE = ['SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE', 'ENOSPC']
+/** SQLite doesn't tell a used up quota from a broken disk. A network drive may report it only when the file is synced. */
+const NO_WRITE = ['SQLITE_IOERR_WRITE', 'SQLITE_IOERR_FSYNC', 'EDQUOT']
 const NO_RIGHT = ['SQLITE_READONLY', 'SQLITE_CANTOPEN', 'EACCES', 'EPERM', 'EROFS']
 /** Tells if something couldn't be written because the disk is full, or doesn't allow it. */
-export const isWriteRefusal = (error: unknown) => belongsTo(codeOf(error), [...NO_SPACE, ...NO_RIGHT])
+export const isWriteRefusal = (error: unknown) =>
+  belongsTo(codeOf(error), [...NO_SPACE, ...NO_WRITE, ...NO_RIGHT])
 
 const SENTENCES: [codes: readonly string[], sentence: string][] = [
   [NO_SPACE, 'The disk is full, so this could not be stored. Free some space and try again.'],
+  [
+    NO_WRITE,
+    "Orvo couldn't write to the disk, so this could not be stored. If you may only use a part of it, free some of your space and try again. Otherwise, check the disk.",
+  ],
   [
     ['SQLITE_READONLY'],
     "Orvo can't write into its own folder, so this could not be stored. Check its access rights and the free space, then start Orvo again.",

@@ -3,6 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 
+/** Folder that Linux keeps in memory. A full disk has no room for the copy, and the usual temporary folder is often on the same. */
+const IN_MEMORY = '/dev/shm'
+
 /**
  * Reads the database into memory, if its folder can't be written. SQLite can't open it there: the latest changes are in a
  * separate log, and to read that, SQLite has to write.
@@ -10,7 +13,7 @@ import Sqlite from 'better-sqlite3'
 export function readIntoMemory(path: string): Sqlite.Database {
   // Throws if the folder is closed to this person. Its records would otherwise seem to be gone.
   if (!statSync(path, { throwIfNoEntry: false })) return new Sqlite(':memory:')
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
+  const folder = mkdtempSync(join(existsSync(IN_MEMORY) ? IN_MEMORY : tmpdir(), 'orvo-records-'))
   try {
     const copy = join(folder, 'copy.db')
     // Writes the files anew, because a copy would be write-protected as well.

@@ -97,7 +97,9 @@ test('a read-only folder can be opened, and what it refuses is told', async () =
   chmodSync(folder, 0o777)
   // Root can write everywhere, so another user is needed.
   const uid = process.getuid?.() === 0 ? 65534 : undefined
-  backend = new BackendClient(data, { TMPDIR: folder }, uid)
+  // On a full disk, the temporary folder can't be written either. Linux has one in memory.
+  const env = { TMPDIR: process.platform === 'linux' ? data : folder }
+  backend = new BackendClient(data, env, uid)
   const state = await backend.invoke('get_app_state', null)
   expect(state.settings).toEqual({ colorScheme: 'light' })
   const refused = backend.invoke('save_settings', { settings: settings({}) })
@@ -115,7 +117,7 @@ test('a read-only folder can be opened, and what it refuses is told', async () =
   // A folder that can't even be read isn't taken for an empty one.
   await backend.end()
   chmodSync(data, 0)
-  backend = new BackendClient(data, { TMPDIR: folder }, uid)
+  backend = new BackendClient(data, env, uid)
   await expect(backend.invoke('get_app_state', null)).rejects.toThrow('is closed to Orvo')
   chmodSync(data, 0o777)
 })
