@@ -18,6 +18,7 @@ import { type Repository, findRepository, requireRepository } from '../repositor
 import { runGit } from '../run-git.ts'
 import { findCheckout } from '../trust.ts'
 import { readNoted } from './noted-files.ts'
+import { isOwnWorktree } from './own-branch.ts'
 
 /** Limits for reading changed files. Without them, a folder full of data would delay the status. */
 const MAX_READ_FILES = 2000
@@ -40,13 +41,25 @@ export function readFirstFiles(cwd: string): Set<string> {
   return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
 }
 
+/**
+ * Tells if the person has git pass over new files (`status.showUntrackedFiles=no`). The repository may lie in their home folder, and
+ * to commit, stash or discard its new files would take all that they own. A worktree that Orvo has made holds only work.
+ */
+export async function hidesNewFiles(root: string): Promise<boolean> {
+  const checkout = findCheckout(root)
+  if (checkout && isOwnWorktree(checkout.gitDir)) return false
+  const setting = await runGit(root, ['config', 'status.showUntrackedFiles'], { goodCodes: [1] })
+  return /^(no|false|off|0)$/i.test(setting.trim())
+}
+
 export async function readGitStatus(
   { root }: Pick<Repository, 'root'>,
   untracked: 'all' | 'normal',
 ): Promise<Status> {
   const first = readFirstFiles(root)
   // Git would otherwise name only the folder of new files.
-  const shown = first.size ? 'all' : untracked
+  const listed = first.size ? 'all' : untracked
+  const shown = (await hidesNewFiles(root)) ? 'no' : listed
   const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${shown}`]
   const status = parseStatus(await runGit(root, [...args, '--find-renames']))
   const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
