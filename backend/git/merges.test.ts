@@ -7,6 +7,7 @@ import { createGitTasks } from './git-tasks.ts'
 import { readOperation } from './operation.ts'
 import { stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
+import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const tasks = createGitTasks(() => {})
 let repo: TestRepository
@@ -148,6 +149,30 @@ test('aborting a merge restores binary and deleted files, and stashes what was w
   expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['deleted', 'image'])
   isBack()
   expect(repo.git('show', 'stash:image', 'stash:deleted')).toBe('work of an agent\n'.repeat(2))
+})
+
+test("patches that stop at a conflict in a terminal's “git am” are applied or taken back", async () => {
+  branchOff()
+  repo.git('checkout', '-q', 'other')
+  repo.write('file', 'c\n')
+  repo.commit('#7 Theirs')
+  const patch = join(repo.folder, 'patch')
+  repo.git('format-patch', '-q', '-1', '--src-prefix=a/', '--dst-prefix=b/', `--output=${patch}`)
+  repo.git('checkout', '-q', 'main')
+  const apply = () => expect(() => repo.git('am', '--3way', patch)).toThrow('Command failed')
+  const last = () => repo.git('log', '-1', '--format=%s').trim()
+  apply()
+  expect((await readWorktree({ cwd }))!.summary.operation).toMatchObject({
+    kind: 'am',
+    conflictedPaths: ['file'],
+  })
+  await tasks.abortOperation({ cwd })
+  expect([last(), repo.git('status', '--porcelain')]).toEqual(['ours', ''])
+  apply()
+  repo.write('file', 'd\n')
+  repo.git('add', 'file')
+  await tasks.continueOperation({ cwd })
+  expect([last(), (await readWorktree({ cwd }))!.summary.operation]).toEqual(['#7 Theirs', null])
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

@@ -182,6 +182,10 @@ async function goOn(repository: Repository, kind: GitOperation['kind']): Promise
     await runGit(root, await goOnWithRebase(gitDir, '--continue'), OPTIONS)
     return
   }
+  if (kind === 'am') {
+    await runGit(root, ['am', '--quiet', '--continue'], OPTIONS)
+    return
+  }
   await commitResolved(repository).catch(async (error: GitError) => {
     const { entries } = await readGitStatus({ root }, 'normal')
     const isLeft = entries.some(({ unstagedKind }) => unstagedKind !== 'untracked')
