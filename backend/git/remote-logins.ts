@@ -75,23 +75,30 @@ export function findRefusedToken(error: unknown, logins: readonly GitLogin[]): K
   )
 }
 
-/** Fetches or pushes with the person's own login. If the remote refuses it, tries again with the account's token. */
+/**
+ * Calls a forge with the person's own login and with the account's token, one after the other. Reading begins with the token, because
+ * the person's credential helper may open a window and wait for its answer, though nobody has asked for a login. A push begins with
+ * the own login, because it is made in somebody's name.
+ */
 export async function runAtForge(
   cwd: string,
   args: readonly string[],
   login: GitLogin | null,
   { timeoutMs }: { timeoutMs: number } = NETWORK,
 ): Promise<string> {
-  const env = { ...NETWORK.env, ...WITHOUT_QUESTIONS }
+  const withOwn = () => runGit(cwd, args, { timeoutMs, env: { ...NETWORK.env, ...WITHOUT_QUESTIONS } })
+  if (!login) return await withOwn()
+  const withToken = () => withLogins([login], withOwn)
+  const isPush = args[0] === 'push'
+  const [first, second] = isPush ? [withOwn, withToken] : [withToken, withOwn]
   try {
-    return await runGit(cwd, args, { timeoutMs, env })
+    return await first()
   } catch (error) {
-    const mayTry = (args[0] === 'push' ? isPushUnnamed : isRefused)(error as GitError)
-    if (!login || remoteStop.getStore()?.aborted || !mayTry) throw error
-    return await withLogins([login], () => runGit(cwd, args, { timeoutMs, env })).catch(
-      (refusal: unknown) => {
-        throw findRefusedToken(refusal, [login]) ?? refusal
-      },
-    )
+    const mayTry = (isPush ? isPushUnnamed : isRefused)(error as GitError)
+    if (remoteStop.getStore()?.aborted || !mayTry) throw error
+    return await second().catch((next: unknown) => {
+      const refusal = isPush ? next : error
+      throw findRefusedToken(refusal, [login]) ?? refusal
+    })
   }
 }

@@ -252,6 +252,14 @@ test("git push and pull work with the account, and git's credential helper never
   expect(sample.git('app', 'rev-parse', 'origin/mine')).toBe(mr.sha)
   expect(readFileSync(told, 'utf8')).toContain('get')
   expect(readFileSync(told, 'utf8')).not.toContain('glpat')
+
+  // A helper may open a window. So it isn't asked where the person only reads, and the account's token is enough.
+  writeFileSync(told, '')
+  const pushed = await project.git.git('commit-tree', 'feature^{tree}', '-p', 'feature', '-m', 'More')
+  await project.git.git('update-ref', 'refs/heads/feature', pushed)
+  await backend.invoke('get_pull_request', fresh())
+  expect(await backend.invoke('get_pull_request_diff', fresh())).toMatchObject({ headSha: pushed })
+  expect(readFileSync(told, 'utf8')).toBe('')
   sample.git('app', 'switch', '--quiet', 'main')
 })
 
