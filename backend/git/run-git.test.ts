@@ -63,6 +63,16 @@ test('the first commit without a name in the settings says what to set', async (
   await expect(commitChanges(request)).rejects.toMatchObject(said)
 })
 
+test('a folder of another user gives the command that makes an exception for it', async () => {
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'none'))
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  const said = {
+    reason: 'needsTerminal',
+    message: expect.stringContaining(`safe.directory ${quoteWord(repo.cwd)}`),
+  }
+  await expect(runGit(repo.cwd, ['status'])).rejects.toMatchObject(said)
+})
+
 test.runIf(process.platform !== 'win32')('a fetch that is stopped leaves no process behind', async () => {
   const started = join(repo.folder, 'ssh.pid')
   writeFileSync(join(repo.folder, 'ssh'), `#!/bin/sh\necho $$ > "${started}"\nexec sleep 600\n`, {

@@ -1,12 +1,13 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type FailureReason, KnownError, UNTRUSTED } from '@shared/errors.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
+import { quoteWord } from '@system/shells.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
@@ -196,6 +197,22 @@ function explain(error: ExecFileException, output: string, cwd: string, command:
   if (locked)
     return new GitError(
       `${locked} didn't take your SSH key. If the key has a passphrase, run ssh-add in a terminal, then try again.`,
+      'needsTerminal',
+      output,
+    )
+  const exception = /detected dubious ownership[^]*^\t(git config .+)$/m.exec(output)?.[1]
+  if (exception)
+    return new GitError(
+      `This folder belongs to another user, so Git doesn't read it: its settings could start their programs. If you trust everybody who can write there, run in a terminal: ${exception}`,
+      'needsTerminal',
+      output,
+    )
+  const closed = /^error: insufficient permission for adding an object to repository database (.+)$/m.exec(
+    output,
+  )?.[1]
+  if (closed)
+    return new GitError(
+      `Some folders in ${resolve(cwd, closed)} belong to another user, so Git can't write there. If a container or sudo made them, run in a terminal: sudo chown -R "$USER" ${quoteWord(dirname(resolve(cwd, closed)))}`,
       'needsTerminal',
       output,
     )
