@@ -1,4 +1,6 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -173,6 +175,26 @@ test("patches that stop at a conflict in a terminal's “git am” are applied o
   repo.git('add', 'file')
   await tasks.continueOperation({ cwd })
   expect([last(), (await readWorktree({ cwd }))!.summary.operation]).toEqual(['#7 Theirs', null])
+})
+
+test("a rebase whose steps are still open in a terminal's editor isn't continued, but can be aborted", async () => {
+  branchOff()
+  const last = repo.commit('#8 Last')
+  const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
+  const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
+  const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
+  const rebase = spawn('git', ['rebase', '-i', 'HEAD~1'], { cwd, env })
+  const ended = once(rebase, 'exit')
+  await expect.poll(() => existsSync(opened)).toBe(true)
+  await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
+  await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
+  await tasks.abortOperation({ cwd })
+  writeFileSync(closed, '')
+  await ended
+  expect([repo.git('rev-parse', 'main').trim(), await readOperation(join(cwd, '.git'), [])]).toEqual([
+    last,
+    null,
+  ])
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {
