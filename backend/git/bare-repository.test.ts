@@ -30,3 +30,8 @@ test.each([
   mkdirSync(join(repo.folder, 'config'))
   expect(await readRepoSnapshot({ cwd: repo.folder, limit: 1 })).toBeNull()
 })
+
+test('a repository whose files are elsewhere is refused as a whole', async () => {
+  repo.git('config', 'core.worktree', repo.folder)
+  await expect(readRepoSnapshot({ cwd: repo.cwd, limit: 1 })).rejects.toThrow(repo.folder)
+})

@@ -6,7 +6,7 @@ import { findUntrustedFork, requireTrustedFiles } from './trust.ts'
 const READS =
   /^(blame|cat-file|check-attr|check-ignore|check-ref-format|config|diff|diff-files|diff-index|diff-tree|for-each-ref|hash-object|log|ls-files|ls-remote|ls-tree|merge-base|merge-tree|remote|rev-list|rev-parse|show|status|var|write-tree)$/
 /** Commands whose hooks people rely on. They don't run without them. */
-const NEEDS_HOOKS = /^(cherry-pick|commit|merge|pull|push|rebase|revert)$/
+const NEEDS_HOOKS = /^(am|cherry-pick|commit|merge|pull|push|rebase|revert)$/
 const MAKES_NO_COMMIT = /^--(abort|ff-only|quit|skip)$/
 /** Commands that bring another commit's files into a checkout. Their last hooks run after that, and may be among these files. */
 const TAKES_FILES = /^(cherry-pick|merge|pull|rebase)$/

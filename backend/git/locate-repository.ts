@@ -1,6 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { toRealPath } from '@system/places.ts'
-import { runGit } from './run-git.ts'
+import { GitError, runGit } from './run-git.ts'
 
 export interface Repository {
   root: string
@@ -37,6 +39,12 @@ export function locateRepository(cwd: string): Promise<Repository> {
   const found = runGit(cwd, ['rev-parse', ...places]).then(output => {
     const named = output.split(/\r?\n/).filter(Boolean)
     const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
+    // All later commands start in that folder.
+    if (!existsSync(join(root, '.git')))
+      throw new GitError(
+        `This repository's files are in ${root} (core.worktree), where nothing leads back to it. Use it in a terminal.`,
+        'needsTerminal',
+      )
     located?.set(root, found)
     return { root, gitDir, commonDir }
   })

@@ -1,4 +1,6 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -7,6 +9,7 @@ import { createGitTasks } from './git-tasks.ts'
 import { readOperation } from './operation.ts'
 import { stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
+import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const tasks = createGitTasks(() => {})
 let repo: TestRepository
@@ -148,6 +151,50 @@ test('aborting a merge restores binary and deleted files, and stashes what was w
   expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['deleted', 'image'])
   isBack()
   expect(repo.git('show', 'stash:image', 'stash:deleted')).toBe('work of an agent\n'.repeat(2))
+})
+
+test("patches that stop at a conflict in a terminal's “git am” are applied or taken back", async () => {
+  branchOff()
+  repo.git('checkout', '-q', 'other')
+  repo.write('file', 'c\n')
+  repo.commit('#7 Theirs')
+  const patch = join(repo.folder, 'patch')
+  repo.git('format-patch', '-q', '-1', '--src-prefix=a/', '--dst-prefix=b/', `--output=${patch}`)
+  repo.git('checkout', '-q', 'main')
+  const apply = () => expect(() => repo.git('am', '--3way', patch)).toThrow('Command failed')
+  const last = () => repo.git('log', '-1', '--format=%s').trim()
+  apply()
+  expect((await readWorktree({ cwd }))!.summary.operation).toMatchObject({
+    kind: 'am',
+    conflictedPaths: ['file'],
+  })
+  await tasks.abortOperation({ cwd })
+  expect([last(), repo.git('status', '--porcelain')]).toEqual(['ours', ''])
+  apply()
+  repo.write('file', 'd\n')
+  repo.git('add', 'file')
+  await tasks.continueOperation({ cwd })
+  expect([last(), (await readWorktree({ cwd }))!.summary.operation]).toEqual(['#7 Theirs', null])
+})
+
+test("a rebase whose steps are still open in a terminal's editor isn't continued, but can be aborted", async () => {
+  branchOff()
+  const last = repo.commit('#8 Last')
+  const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
+  const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
+  const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
+  const rebase = spawn('git', ['rebase', '-i', 'HEAD~1'], { cwd, env })
+  const ended = once(rebase, 'exit')
+  await expect.poll(() => existsSync(opened)).toBe(true)
+  await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
+  await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
+  await tasks.abortOperation({ cwd })
+  writeFileSync(closed, '')
+  await ended
+  expect([repo.git('rev-parse', 'main').trim(), await readOperation(join(cwd, '.git'), [])]).toEqual([
+    last,
+    null,
+  ])
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

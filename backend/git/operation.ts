@@ -20,7 +20,13 @@ export async function isHeldByOperation(gitDir: string): Promise<boolean> {
   return operation !== null && operation.kind !== 'bisect'
 }
 
-const NAMES = { merge: 'A merge', rebase: 'A rebase', cherryPick: 'A cherry-pick', revert: 'A revert' }
+const NAMES = {
+  merge: 'A merge',
+  rebase: 'A rebase',
+  cherryPick: 'A cherry-pick',
+  revert: 'A revert',
+  am: 'A “git am”',
+}
 /**
  * Refuses to start an operation during another one: git would lose a merge that is stashed, and start a cherry-pick in the middle
  * of a rebase.
@@ -115,7 +121,8 @@ export async function readOperation(gitDir: string, conflictedPaths: string[]): 
       ['head-name', step!, total!].map(name => read(gitDir, folder, name)),
     )
     return {
-      kind: 'rebase',
+      // `git am` uses the folder of git's older way to rebase, and refuses the commands of a rebase.
+      kind: (await exists(gitDir, folder, 'applying')) ? 'am' : 'rebase',
       conflictedPaths,
       ...(onto && { onto }),
       ...(head && { headName: shortName(head) }),

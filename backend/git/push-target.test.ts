@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { findPullPush, findPushTarget } from './push-target.ts'
+import { listBranches } from './refs.ts'
 import { TestRepository } from './test-repository.ts'
+import { readWorktree } from './worktrees/worktree-changes.ts'
 
 let repo: TestRepository
 beforeEach(() => {
@@ -52,6 +54,15 @@ test.each([
   repo.git('config', 'branch.pull-7.merge', 'refs/heads/develop')
   for (const line of settings.split('\n').filter(Boolean)) repo.git('config', ...line.split(' '))
   expect(await findPushTarget(repo.cwd, branch)).toMatchObject({ remote, ref: `refs/heads/${name}` })
+})
+
+test('a branch that follows a local one counts as unpublished', async () => {
+  const { cwd } = repo
+  repo.git('switch', '-q', '--create', 'local', '--track', 'main')
+  repo.commit('second')
+  const unpublished = { upstream: null, ahead: 0 }
+  expect((await readWorktree({ cwd }))!.summary).toMatchObject(unpublished)
+  expect((await listBranches({ cwd })).find(({ current }) => current)).toMatchObject(unpublished)
 })
 
 test('with push.default=upstream, a branch that was published under another name keeps that one', async () => {

@@ -7,6 +7,7 @@ import { onceUnlocked, withOwnIndex } from './own-index.ts'
 import { exactPath, findCommit, type Repository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { FILTERED, listPartlyStored } from './worktrees/filtered-files.ts'
+import { hidesNewFiles } from './worktrees/worktree-changes.ts'
 
 /** The identity that git itself uses for stashes when the person has none configured. */
 export const NOBODY = Object.fromEntries(
@@ -117,7 +118,7 @@ async function record(
       if (added.length) await add(added)
     }
     const tracked = (await runGit(root, ['stash', 'create', message], { env })).trim()
-    const files = includeUntracked ? await listNew() : []
+    const files = includeUntracked && !(await hidesNewFiles(root)) ? await listNew() : []
     if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
     const base = tracked ? `${tracked}^1` : head

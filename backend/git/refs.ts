@@ -9,7 +9,7 @@ const BRANCH_FIELDS = [
   '%(refname)',
   '%(symref)',
   '%(HEAD)',
-  '%(upstream:short)',
+  '%(upstream)',
   '%(upstream:track,nobracket)',
   '%(committerdate:iso-strict)',
   '%(objectname:short)',
@@ -22,7 +22,7 @@ function parseBranch(line: string): GitBranch | null {
     name = '',
     link,
     head,
-    upstream,
+    followed = '',
     track = '',
     updatedAt = '',
     shortSha = '',
@@ -33,7 +33,9 @@ function parseBranch(line: string): GitBranch | null {
   if (link) return null
   const kind = name.startsWith('refs/remotes/') ? 'remote' : 'local'
   const shortName = name.replace(/^refs\/(heads|remotes)\//, '')
-  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
+  // A branch that follows a local one is published nowhere.
+  const upstream = followed.startsWith('refs/heads/') ? '' : followed.replace('refs/remotes/', '')
+  const count = (word: string) => (upstream ? Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0) : 0)
   return {
     name,
     shortName,
@@ -41,7 +43,7 @@ function parseBranch(line: string): GitBranch | null {
     current: head === '*',
     ...(kind === 'remote' && { remote: shortName.split('/')[0]! }),
     upstream: upstream || null,
-    gone: track === 'gone',
+    gone: upstream !== '' && track === 'gone',
     ahead: count('ahead'),
     behind: count('behind'),
     updatedAt,

@@ -296,7 +296,7 @@ async function requireGit(): Promise<void> {
  * Commands that run the person's hooks, or the program that signs. A hook may run tests for minutes, or never end. Without a
  * terminal of their own, these programs would ask for passphrases in the one from which Orvo was started.
  */
-const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch|tag)$/
+const RUNS_HOOKS = /^(am|cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch|tag)$/
 /**
  * Commands that also run in the background, without a person's request. They are kept from running hooks, which may have come
  * with the repository.

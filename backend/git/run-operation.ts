@@ -123,6 +123,20 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
+/**
+ * Refuses to go on with a rebase whose steps are still open in the editor of a terminal. Git would repeat commits where they are, and
+ * leave them out of the rebase that begins when that editor is closed.
+ */
+async function requireStepsSettled({ gitDir, root }: Repository): Promise<void> {
+  const [done, onto] = await Promise.all(
+    ['done', 'onto'].map(name => readFile(join(gitDir, 'rebase-merge', name), 'utf8').catch(() => null)),
+  )
+  if (onto === null || done !== null || (await findCommit(root, 'HEAD')) === onto!.trim()) return
+  throw new GitError(
+    'The steps of this rebase are still open in an editor, and nothing has begun. Save and close them there, or abort the rebase.',
+  )
+}
+
 /** Refuses to continue a rebase that would ask for new commit messages, because git would keep the old ones without a word. */
 async function requireNoNewMessages(gitDir: string): Promise<void> {
   const count = await countNewMessages(gitDir)
@@ -182,6 +196,10 @@ async function goOn(repository: Repository, kind: GitOperation['kind']): Promise
     await runGit(root, await goOnWithRebase(gitDir, '--continue'), OPTIONS)
     return
   }
+  if (kind === 'am') {
+    await runGit(root, ['am', '--quiet', '--continue'], OPTIONS)
+    return
+  }
   await commitResolved(repository).catch(async (error: GitError) => {
     const { entries } = await readGitStatus({ root }, 'normal')
     const isLeft = entries.some(({ unstagedKind }) => unstagedKind !== 'untracked')
@@ -211,8 +229,10 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     if (start) await requireNothingOverwritten(repository, start)
     return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   }
-  if (step !== 'abort')
+  if (step !== 'abort') {
+    await requireStepsSettled(repository)
     await requireNothingOverwrittenBy(repository, await readCommitsToDo(repository.gitDir))
+  }
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, kind))
   // Skipping and aborting reset files, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'

@@ -50,6 +50,25 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
 })
 
+test("a repository in the home folder takes none of the person's other files", async () => {
+  repo.write('.bashrc', 'a\n')
+  repo.commit('first')
+  repo.git('config', 'status.showUntrackedFiles', 'no')
+  repo.write('.ssh/key', 'secret\n')
+  const change = () => repo.write('.bashrc', 'b\n')
+  change()
+  expect((await readWorktree({ cwd }))!.unstaged.map(({ path }) => path)).toEqual(['.bashrc'])
+  await gitChanges.commitChanges({ cwd, message: 'All', noVerify: false, autoStageAll: true })
+  expect(repo.git('ls-files')).toBe('.bashrc\n')
+  repo.write('.bashrc', 'c\n')
+  await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  change()
+  await gitChanges.resetBranch({ cwd, sha: 'HEAD~1', mode: 'hard', stashFirst: true })
+  change()
+  await gitChanges.discardAll({ cwd })
+  expect([read('.bashrc'), read('.ssh/key')]).toEqual(['a\n', 'secret\n'])
+})
+
 test('stages files that have changed places with folders and links', async () => {
   for (const path of ['linked/file', 'folder/file', 'file', 'moved']) repo.write(path, `${path}\n`)
   repo.commit('first')

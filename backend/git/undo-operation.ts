@@ -39,6 +39,7 @@ export const COMMANDS = {
   cherryPick: 'cherry-pick',
   revert: 'revert',
   bisect: 'bisect',
+  am: 'am',
 }
 
 /** Lists changed files that have nothing to do with the unfinished operation. */

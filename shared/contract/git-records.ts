@@ -20,7 +20,8 @@ export type GitConflictStatus =
   | 'deletedByUs'
   | 'deletedByThem'
 
-export type GitOperationKind = 'merge' | 'rebase' | 'cherryPick' | 'revert' | 'bisect'
+/** "am" is `git am`, which makes commits of patches from a mailbox. */
+export type GitOperationKind = 'merge' | 'rebase' | 'cherryPick' | 'revert' | 'bisect' | 'am'
 
 /** An unfinished operation, which the person has to continue or abort. */
 export interface GitOperation {

@@ -4,7 +4,7 @@ import { NOBODY, READS_FILES } from '../put-away.ts'
 import { exactPath, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { listUnmeant } from '../submodules.ts'
-import { readFirstFiles, readGitStatus } from './worktree-changes.ts'
+import { hidesNewFiles, readFirstFiles, readGitStatus } from './worktree-changes.ts'
 
 /**
  * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
@@ -21,9 +21,10 @@ export async function captureState(
   const leftOut = [...readFirstFiles(root), ...unmeant].map(name => exactPath(name).replace('(', '(exclude,'))
   // Compressing large files would take longer than everything else, and own objects are deleted soon.
   const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
+  const which = (await hidesNewFiles(root)) ? '--update' : '--all'
   return await withOwnIndex(gitDir, async index => {
     const env = { ...NOBODY, ...index, ...objects }
-    const add = [...fast, 'add', '--all', '--sparse', ...LISTED]
+    const add = [...fast, 'add', which, '--sparse', ...LISTED]
     await runGit(root, add, { ...READS_FILES, input: [':/', ...leftOut].join('\0'), env })
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
     // Git also lists a submodule in which files have changed, though it can't commit these from outside.

@@ -18,6 +18,7 @@ import { type Repository, findRepository, requireRepository } from '../repositor
 import { runGit } from '../run-git.ts'
 import { findCheckout } from '../trust.ts'
 import { readNoted } from './noted-files.ts'
+import { isOwnWorktree } from './own-branch.ts'
 
 /** Limits for reading changed files. Without them, a folder full of data would delay the status. */
 const MAX_READ_FILES = 2000
@@ -40,17 +41,40 @@ export function readFirstFiles(cwd: string): Set<string> {
   return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
 }
 
+async function readSettings(root: string): Promise<Map<string, string>> {
+  const wanted = String.raw`^(status\.showuntrackedfiles|branch\..*\.remote)$`
+  const output = await runGit(root, ['config', '-z', '--get-regexp', wanted], { goodCodes: [1] })
+  return new Map(output.split('\0').map(entry => entry.split(/\n(.*)/s) as [string, string]))
+}
+function areNewFilesHidden(root: string, settings: ReadonlyMap<string, string>): boolean {
+  const checkout = findCheckout(root)
+  if (checkout && isOwnWorktree(checkout.gitDir)) return false
+  return /^(no|false|off|0)$/i.test(settings.get('status.showuntrackedfiles') ?? '')
+}
+/**
+ * Tells if the person has git pass over new files (`status.showUntrackedFiles=no`). The repository may lie in their home folder, and
+ * to commit, stash or discard its new files would take all that they own. A worktree that Orvo has made holds only work.
+ */
+export const hidesNewFiles = async (root: string): Promise<boolean> =>
+  areNewFilesHidden(root, await readSettings(root))
+
+interface CheckoutStatus extends Status {
+  /** The checked-out branch follows a local one, such as the branch from which it was created. */
+  followsLocal: boolean
+}
 export async function readGitStatus(
   { root }: Pick<Repository, 'root'>,
   untracked: 'all' | 'normal',
-): Promise<Status> {
+): Promise<CheckoutStatus> {
   const first = readFirstFiles(root)
   // Git would otherwise name only the folder of new files.
-  const shown = first.size ? 'all' : untracked
+  const listed = first.size ? 'all' : untracked
+  const settings = await readSettings(root)
+  const shown = areNewFilesHidden(root, settings) ? 'no' : listed
   const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${shown}`]
   const status = parseStatus(await runGit(root, [...args, '--find-renames']))
   const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
-  return { ...status, entries }
+  return { ...status, entries, followsLocal: settings.get(`branch.${status.branch}.remote`) === '.' }
 }
 
 /** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */
@@ -61,8 +85,10 @@ async function listConflicted(root: string): Promise<string[]> {
   return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
-export async function summarize(repository: Repository, status: Status): Promise<GitRepoSummary> {
-  const { branch, upstream, ahead, behind, headSha, entries } = status
+export async function summarize(repository: Repository, status: CheckoutStatus): Promise<GitRepoSummary> {
+  const { branch, headSha, entries, followsLocal } = status
+  // Such a branch is published nowhere, and "Sync" would publish it without a question.
+  const { upstream, ahead, behind } = followsLocal ? { upstream: null, ahead: 0, behind: 0 } : status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
   const operation = await readWaiting(repository.gitDir, conflicted)
   // Git may have stopped at conflicts after the status was read, so the conflicts are read again.

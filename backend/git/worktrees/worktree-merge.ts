@@ -12,7 +12,7 @@ import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } fro
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { type OwnObjects, withOwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
+import { beginOperation, COMMANDS, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, reword, runGit, tellMore } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
@@ -33,13 +33,6 @@ async function findLastBranch(root: string): Promise<string | null> {
   return name ? `refs/heads/${name}` : null
 }
 
-const OPERATIONS = {
-  merge: 'merge',
-  rebase: 'rebase',
-  cherryPick: 'cherry-pick',
-  revert: 'revert',
-  bisect: 'bisect',
-}
 /**
  * Explains why the worktree's current state has only a part of its work, for example during a rebase or on another branch. Null
  * when it has everything. Merging a part would look like success, and the worktree would be deleted with the rest.
@@ -56,7 +49,7 @@ export async function findMissingWork(
   // aside for it, git restores them only after that commit, and they would be missing.
   if (kind !== 'merge' || (await hasAutostash(gitDir)))
     return {
-      message: `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`,
+      message: `The worktree has a ${COMMANDS[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
   const inSubmodules = await findMissingInSubmodules(root, target, projectCwd)

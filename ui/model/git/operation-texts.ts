@@ -1,6 +1,6 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 
-const SEQUENCES: readonly GitOperation['kind'][] = ['rebase', 'cherryPick', 'revert']
+const SEQUENCES: readonly GitOperation['kind'][] = ['rebase', 'cherryPick', 'revert', 'am']
 
 /** Whether committing the resolved files ends the operation. */
 export const isEndedByCommit = ({ kind, total }: GitOperation): boolean =>
@@ -11,6 +11,7 @@ export function describeGitOperation({ kind, onto, headName, step, total }: GitO
   if (kind === 'merge') return onto ? `Merging ${onto}` : 'Merging'
   if (kind === 'rebase')
     return `Rebasing${headName ? ` ${headName}` : ''}${onto ? ` onto ${onto}` : ''}${steps}`
+  if (kind === 'am') return `Applying patches${steps}`
   return kind === 'bisect' ? 'Bisecting' : `${kind === 'revert' ? 'Reverting' : 'Cherry-picking'}${steps}`
 }
 export interface ConflictSideNames {
