@@ -90,7 +90,9 @@ export function toFileLink(
   if (isBareRelativePath(path) && line === null && !(allowLinelessRelative && hasFileExtension(path)))
     return null
   const resolved = resolveLinkPath(path, cwd)
-  return resolved && resolved !== '/' ? { kind: 'file', text, ...reference, path: resolved } : null
+  // Serial monitors and flashing tools print their port. An editor would take over the device, or wait for its end.
+  const isNoFile = !resolved || resolved === '/' || resolved.startsWith('/dev/')
+  return !isNoFile ? { kind: 'file', text, ...reference, path: resolved } : null
 }
 
 /** Finds web links, links into the application and files, in order. */
