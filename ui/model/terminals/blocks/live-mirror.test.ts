@@ -24,7 +24,7 @@ test('each output is rendered as in a new terminal, whatever state the previous 
     `${'x'.repeat(25)}\r\n界界`,
     'a\r\n\x1b[41m  \x1b[m\r\n  \r\n',
   ])
-  expect(textsOf(wild!)).toEqual([])
+  expect(textsOf(wild!)).toEqual(['───'])
   expect(textsOf(plain!)).toEqual(['a', '', 'b'])
   expect(plain!.at(0)!.runs).toEqual([{ start: 0, end: 1, fg: 0, bg: 0 }])
   expect(textsOf(wrapped!)).toEqual(['x'.repeat(20), 'xxxxx', '界界'])

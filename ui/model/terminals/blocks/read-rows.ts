@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/headless'
+import type { IBuffer, Terminal } from '@xterm/headless'
 import type { PackedRows } from './packed-rows.ts'
 
 /** Internal fields of xterm's cells with colours and flags, which its API doesn't offer. */
@@ -13,14 +13,14 @@ const INVERSE = 0x4000000
 
 let codes = new Uint16Array(1024)
 
-/** Reads rows of the normal screen. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
+/** Reads rows of the normal screen, or of another. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
 export function readRows(
   terminal: Terminal,
   from = 0,
   to = terminal.buffer.normal.length,
   dropsBlankTails = false,
+  buffer: IBuffer = terminal.buffer.normal,
 ): PackedRows {
-  const buffer = terminal.buffer.normal
   const cell = buffer.getNullCell()
   const words = cell as unknown as CellWords
   const texts: string[] = []
@@ -89,11 +89,10 @@ const isUnseen = (length: number, runs: readonly number[]): boolean =>
   codes.subarray(0, length).every(code => code === 32) &&
   runs.every((word, at) => (at % 4 === 3 ? !word : at % 4 !== 2 || !(word & INVERSE)))
 
-export function countUsedRows({ buffer, cols }: Terminal): number {
-  const { normal } = buffer
-  const cell = normal.getNullCell()
-  for (let row = normal.length; row > 0; row--) {
-    const line = normal.getLine(row - 1)!
+export function countUsedRows({ buffer, cols }: Terminal, screen: IBuffer = buffer.normal): number {
+  const cell = screen.getNullCell()
+  for (let row = screen.length; row > 0; row--) {
+    const line = screen.getLine(row - 1)!
     if (line.isWrapped || line.translateToString(true, 0, cols).trim()) return row
     // Coloured spaces count as content, because programs draw bars and colour samples with them.
     for (let x = 0; x < cols; x++) {
@@ -102,4 +101,14 @@ export function countUsedRows({ buffer, cols }: Terminal): number {
     }
   }
   return 0
+}
+
+/**
+ * Reads the alternate screen if a program has ended without leaving it, by a crash or with a lost connection. The reason stands
+ * there.
+ */
+export function readLeftScreen(terminal: Terminal): PackedRows[] {
+  const { active } = terminal.buffer
+  if (active.type === 'normal') return []
+  return [readRows(terminal, 0, countUsedRows(terminal, active), false, active)]
 }
