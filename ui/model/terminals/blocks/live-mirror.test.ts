@@ -18,13 +18,15 @@ const render = (outputs: string[], cols = 20, drawn = {}) =>
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 
 test('each output is rendered as in a new terminal, whatever state the previous one left', async () => {
-  const [wild, plain, wrapped, colored] = await render([
+  const [wild, accents, plain, wrapped, colored] = await render([
     '\x1b[?1049h\x1b[31m\x1b(0qqq\x1b[5;10r\x1b]0;open',
+    `e${'\u0301'.repeat(200_000)}`,
     'a\r\n\r\nb\r\n\r\n\r\n',
     `${'x'.repeat(25)}\r\n界界`,
     'a\r\n\x1b[41m  \x1b[m\r\n  \r\n',
   ])
   expect(textsOf(wild!)).toEqual(['───'])
+  expect(accents!.textAt(0)).toHaveLength(200_001)
   expect(textsOf(plain!)).toEqual(['a', '', 'b'])
   expect(plain!.at(0)!.runs).toEqual([{ start: 0, end: 1, fg: 0, bg: 0 }])
   expect(textsOf(wrapped!)).toEqual(['x'.repeat(20), 'xxxxx', '界界'])

@@ -12,6 +12,8 @@ const EXTENDED = 0x10000000
 const INVERSE = 0x4000000
 
 let codes = new Uint16Array(1024)
+/** Takes rows of any length, unlike `String.fromCharCode`. A single letter can have thousands of accents. */
+const decoder = new TextDecoder('utf-16le', { ignoreBOM: true })
 
 /** Reads rows of the normal screen, or of another. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
 export function readRows(
@@ -69,7 +71,7 @@ export function readRows(
       continue
     }
     // A string concatenated letter by letter would take ten times the memory.
-    texts.push(String.fromCharCode.apply(null, codes.subarray(0, length) as unknown as number[]))
+    texts.push(decoder.decode(codes.subarray(0, length)))
     total += length
     ends[index] = total
     runEnds[index] = runs.length / 4
