@@ -91,10 +91,11 @@ const isUnseen = (length: number, runs: readonly number[]): boolean =>
   codes.subarray(0, length).every(code => code === 32) &&
   runs.every((word, at) => (at % 4 === 3 ? !word : at % 4 !== 2 || !(word & INVERSE)))
 
-export function countUsedRows({ buffer, cols }: Terminal, screen: IBuffer = buffer.normal): number {
-  const cell = screen.getNullCell()
-  for (let row = screen.length; row > 0; row--) {
-    const line = screen.getLine(row - 1)!
+export function countUsedRows({ buffer, cols }: Terminal): number {
+  const { normal } = buffer
+  const cell = normal.getNullCell()
+  for (let row = normal.length; row > 0; row--) {
+    const line = normal.getLine(row - 1)!
     if (line.isWrapped || line.translateToString(true, 0, cols).trim()) return row
     // Coloured spaces count as content, because programs draw bars and colour samples with them.
     for (let x = 0; x < cols; x++) {
@@ -107,10 +108,12 @@ export function countUsedRows({ buffer, cols }: Terminal, screen: IBuffer = buff
 
 /**
  * Reads the alternate screen if a program has ended without leaving it, by a crash or with a lost connection. The reason stands
- * there.
+ * there, before the cursor.
  */
 export function readLeftScreen(terminal: Terminal): PackedRows[] {
   const { active } = terminal.buffer
   if (active.type === 'normal') return []
-  return [readRows(terminal, 0, countUsedRows(terminal, active), false, active)]
+  let end = active.cursorY + 1
+  while (end && !active.getLine(end - 1)!.translateToString(true)) end--
+  return [readRows(terminal, 0, end, false, active)]
 }
