@@ -28,10 +28,13 @@ export function blankOut(output: Buffer, from: number, to: number, text: string)
 /** Modes that are on in every new terminal. */
 const USUAL_MODES = new Set(['7', '25'])
 
+/** Modes in which the mouse belongs to the program. */
+export const MOUSE_MODES: ReadonlySet<string> = new Set(['1000', '1002', '1003'])
+
 /** Returns the sequences that reset the terminal's modes after a program has ended without doing so. */
-export function leaveModes(output: Buffer): string {
+export function leaveModes(output: Buffer, among: ReadonlySet<string> = KEPT_MODES): string {
   const modes: TerminalModes = new Map()
   noteModes(modes, output)
-  const changed = [...modes].filter(([mode, on]) => on !== USUAL_MODES.has(mode))
+  const changed = [...modes].filter(([mode, on]) => among.has(mode) && on !== USUAL_MODES.has(mode))
   return writeModes(new Map(changed.map(([mode, on]) => [mode, !on])))
 }

@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import type { TerminalSize } from '@shared/contract/terminals.ts'
 import type { IMarker } from '@xterm/headless'
+import { limitCounts } from '@shared/terminals/limit-counts.ts'
 import { movesUp, readLastColors, shortenOutput } from '@shared/terminals/shorten-output.ts'
 import { type TerminalModes, writeModes } from './kept-modes.ts'
 import { NEXT_RUN } from './script-runs.ts'
@@ -25,6 +26,7 @@ function openTerminal() {
   // As in the views, what a script's next run clears from the screen can still be scrolled to.
   const options = { scrollback: LINES, scrollOnEraseInDisplay: true, allowProposedApi: true }
   const terminal = new Terminal(options)
+  limitCounts(terminal)
   const serializer = new SerializeAddon()
   terminal.loadAddon(serializer)
   return { terminal, serializer }
@@ -132,7 +134,9 @@ export class PastOutput {
     const start = this.nextRun?.line ?? -1
     const { baseY } = terminal.buffer.normal
     if (start < 1 || start > baseY) return serializer.serialize()
-    const former = serializer.serialize({ range: { start: 0, end: start - 1 }, excludeModes: true })
+    const range = { start: 0, end: start - 1 }
+    // Only the latest run can have a full-screen program on the screen.
+    const former = serializer.serialize({ range, excludeModes: true, excludeAltBuffer: true })
     return `${former}\x1b[0m\r\n${NEXT_RUN}${serializer.serialize({ scrollback: baseY - start })}`
   }
 }

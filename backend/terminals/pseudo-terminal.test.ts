@@ -54,6 +54,14 @@ test.each([
   await terminal.stop()
 })
 
+test('a program gets typed letters as UTF-8, and a press in a far column as single bytes', async () => {
+  const { terminal, output, exit } = run('stty raw -echo; echo up; head -c 9 | od -An -tx1')
+  await expect.poll(output).toContain('up')
+  terminal.write('é\x1b[M \x84Dя')
+  expect(await exit).toBe(0)
+  expect(output()).toContain('c3 a9 1b 5b 4d 20 84 44 d1')
+})
+
 test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody could continue it', async () => {
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.stdin.once('data', typed => process.exit(typed.length)); console.log('up')"`,

@@ -54,6 +54,13 @@ const LAST_MS = 2000
 const QUICK_MS = 700
 const LOOK_MS = 15
 const CTRL_C = '\x03'
+/** Matches a report about the mouse in its oldest form: three characters for button, column and row, each of which is one byte. */
+const MOUSE_REPORT = /(\x1b\[M[\x20-\xff]{3})/
+/** Returns typed text as bytes. As UTF-8, a column beyond 95 would take two, and the program would read the row as a key. */
+const encodeInput = (data: string) =>
+  Buffer.concat(
+    data.split(MOUSE_REPORT).map((part, index) => Buffer.from(part, index % 2 ? 'latin1' : 'utf8')),
+  )
 const NOTHING = Buffer.alloc(0)
 
 const require = createRequire(import.meta.url)
@@ -178,7 +185,7 @@ export class PseudoTerminal {
 
   /** Writes text to the program. Returns false if the queue is full, because the program hasn't read its input for long. */
   write(data: string): boolean {
-    const bytes = Buffer.from(data)
+    const bytes = encodeInput(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
     if (this.options.isScript && data.includes(CTRL_C)) this.noteInterrupt()
     this.queue.push(bytes)

@@ -390,6 +390,7 @@ export class TerminalSession {
   }
 
   private finish(code: number | null): void {
+    if (this.kind === 'command') this.stream.releaseMouse()
     this.flush()
     // A command that ends because its terminal is closed hasn't failed.
     this.blocks?.end(this.stopping ? null : code)

@@ -61,7 +61,8 @@ test('queries to the terminal are blanked out without changing the length of the
 const SIZE = { cols: 60, rows: 10 }
 /** The lines of a terminal that has drawn an output, its cursor, and whether a program has hidden that. */
 async function draw(output: Buffer): Promise<string[]> {
-  const terminal = new xterm.Terminal({ ...SIZE, scrollback: 5000, allowProposedApi: true })
+  const options = { scrollback: 5000, scrollOnEraseInDisplay: true, allowProposedApi: true }
+  const terminal = new xterm.Terminal({ ...SIZE, ...options })
   await new Promise<void>(done => terminal.write(output, done))
   const { active } = terminal.buffer
   const lines = Array.from({ length: active.length }, (_, row) =>
@@ -132,6 +133,21 @@ test('a view that opens while a character or an escape sequence is half read sho
     await ring.whenSettled()
     expect(await draw(Buffer.concat([ring.seed(), printed.subarray(at)]))).toEqual(expected)
   }
+})
+
+test("a full-screen program in a script's second run covers both runs, which are there again when it ends", async () => {
+  const ring = new OutputRing()
+  ring.terminalSize = () => SIZE
+  ring.push(Buffer.from('\r10%\r20%\r\nfirst run\r\n'))
+  const next = printNextRun(ring.seed())
+  ring.push(Buffer.from(`${next}second run\r\n\x1b[?1049h\x1b[2J\x1b[Hfull screen`))
+  ring.settle()
+  await ring.whenSettled()
+  const drawAfter = async (rest: string) =>
+    (await draw(Buffer.concat([ring.seed(), Buffer.from(rest)]))).slice(0, -1).filter(Boolean)
+  expect(await drawAfter('')).toEqual(['full screen'])
+  const lines = ['20%', 'first run', expect.stringContaining('Run again'), 'second run', 'after']
+  expect(await drawAfter('\x1b[?1049lafter')).toEqual(lines)
 })
 
 test('a colour and modes that a program has set apply to all of its endless lines', async () => {

@@ -2,7 +2,7 @@ import type { TerminalLink, TerminalSize } from '@shared/contract/terminals.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { hasOpenLine } from './blocks/printed-text.ts'
 import type { ShellBlocks } from './blocks/shell-blocks.ts'
-import { leaveModes } from './kept-modes.ts'
+import { leaveModes, MOUSE_MODES } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
@@ -120,6 +120,14 @@ export class TerminalStream {
   }
   flush(): void {
     this.frames.flush()
+  }
+  /**
+   * Gives the mouse back after a script that has ended without doing so, as by a crash. Otherwise, nobody could select its last
+   * words. They stay on the screen, also that of a full-screen program.
+   */
+  releaseMouse(): void {
+    const modes = leaveModes(this.ring.seed(), MOUSE_MODES)
+    if (modes) this.take(Buffer.from(modes), [])
   }
   /** Reads a script's output for its lines. That of a shell is kept byte by byte, because it is divided into commands. */
   settle(): Promise<void> {

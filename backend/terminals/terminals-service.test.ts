@@ -139,6 +139,16 @@ test('the output of a script stays above its next run, but not in the log and li
   expect(both.state.detectedLinks).toHaveLength(1)
 })
 
+test('a full-screen script that crashes gives the mouse back, and its last words stay', async () => {
+  const command = `printf '\\033[?1049h\\033[?1003hpanic'; kill -9 $$`
+  const binding: PaneBinding = { kind: 'customScript', command, cwd: folder }
+  await attach('a', binding)
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
+  const { seedBase64 } = await attach('a', binding)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(/panic[^]*\x1b\[\?1003l$/)
+})
+
 test('GnuPG asks for passphrases in the terminal of its script', async () => {
   vi.stubEnv('GPG_TTY', '/dev/pts/of-npm-start')
   const command = 'echo "asks in [$GPG_TTY]"'

@@ -41,6 +41,9 @@ test.each([
   ],
   ['src/äö/b.ts:3 é.c:2:1', ['src/äö/b.ts:3 -> /work/app/src/äö/b.ts|3', 'é.c:2:1 -> /work/app/é.c|2|1']],
   ['见src/main.c:12', ['src/main.c:12 -> /work/app/src/main.c|12']],
+  ['File "tools/prog.py", line 12, in <module>', ['"tools/prog.py", line 12 -> /work/app/tools/prog.py|12']],
+  ['File "<stdin>", line 1, in <module>', []],
+  ['port is : /dev/ttyUSB0', []],
   ['and/or 10/12/2025 12:30:05 v1.2.3 src/app.txt', []],
 ])('%s', (text, links) => expect(describe(text)).toEqual(links))
 

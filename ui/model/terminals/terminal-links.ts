@@ -22,6 +22,8 @@ const FILES = [
   // Compilers print a file of their working folder without a path, such as "main.c:12".
   `[${LETTER}@-][${LETTER}@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?`,
 ].map(pattern => new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu'))
+/** Matches a place as the tracebacks of Python name it. */
+const PYTHON_PLACE = /"([^"\s]+)", line (\d+)/g
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
 
 /** A link with its position in a text. `endOffset` is the index after the last character. */
@@ -90,7 +92,9 @@ export function toFileLink(
   if (isBareRelativePath(path) && line === null && !(allowLinelessRelative && hasFileExtension(path)))
     return null
   const resolved = resolveLinkPath(path, cwd)
-  return resolved && resolved !== '/' ? { kind: 'file', text, ...reference, path: resolved } : null
+  // Serial monitors and flashing tools print their port. An editor would take over the device, or wait for its end.
+  const isNoFile = !resolved || resolved === '/' || resolved.startsWith('/dev/')
+  return !isNoFile ? { kind: 'file', text, ...reference, path: resolved } : null
 }
 
 /** Finds web links, links into the application and files, in order. */
@@ -113,6 +117,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
   }
   scanLinkMatches(webLinkPattern, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
   scanLinkMatches(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
+  scanLinkMatches(PYTHON_PLACE, place => toFileLink(place.replace(PYTHON_PLACE, '$1:$2'), cwd))
   for (const pattern of FILES)
     scanLinkMatches(pattern, candidate => {
       const link = toFileLink(candidate, cwd, options)

@@ -1,4 +1,5 @@
 import type { TerminalSize } from '@shared/contract/terminals.ts'
+import { limitCounts } from '@shared/terminals/limit-counts.ts'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
@@ -153,6 +154,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       scrollOnEraseInDisplay: true,
       theme: theme.value,
     })
+    limitCounts(widget)
     queue = createOutputQueue(widget)
     widget.loadAddon(new Unicode11Addon())
     widget.unicode.activeVersion = '11'

@@ -1,8 +1,9 @@
+import { limitCounts } from '@shared/terminals/limit-counts.ts'
 import { shortenOutput } from '@shared/terminals/shorten-output.ts'
 import type { Terminal } from '@xterm/headless'
 import type { DrawnSize } from './block-worker-messages.ts'
-import type { PackedRows } from './packed-rows.ts'
-import { countUsedRows, readRows } from './read-rows.ts'
+import { joinPages, type PackedRows } from './packed-rows.ts'
+import { countUsedRows, readLeftScreen, readRows } from './read-rows.ts'
 
 /** Screen height for output that doesn't depend on the terminal's size. */
 const ROWS = 24
@@ -65,18 +66,20 @@ export function createBlockRenderer(
     allowProposedApi: true,
     logLevel: 'off',
   })
+  limitCounts(terminal)
   const token = crypto.randomUUID()
-  const end = `\x18\x1b[?1049l\x1b]${END_COMMAND};${token}\x07`
+  const end = `\x18\x1b]${END_COMMAND};${token}\x07`
   let reset = ''
   const waiting: Job[] = []
   const written: number[] = []
 
   terminal.parser.registerOscHandler(END_COMMAND, text => {
     if (text !== token) return false
-    done(written.shift()!, readRows(terminal, 0, countUsedRows(terminal), true))
+    done(written.shift()!, joinPages([readEnded(), ...readLeftScreen(terminal)]))
     if (!written.length) setTimeout(writeNext)
     return true
   })
+  const readEnded = () => readRows(terminal, 0, countUsedRows(terminal), true)
   let isDrawing = false
   /** Renders output in its original terminal size and then changes the width, as when a window is made narrower. */
   function draw({ cols, id, output }: Job, size: Required<DrawnSize>): void {
@@ -85,10 +88,12 @@ export function createBlockRenderer(
     terminal.resize(size.cols, size.rows)
     const { cut, standIn } = shortenOutput(output, SCROLLBACK + size.rows)
     for (const piece of [makeReset(size.cols), standIn, output.subarray(cut)]) terminal.write(piece)
+    let left: PackedRows[] = []
+    terminal.write('\x18', () => (left = readLeftScreen(terminal)))
     // Resizing drops rows below the cursor, so the cursor goes to the last row first.
-    terminal.write('\x18\x1b[?1049l\x1b[r\x1b[999H', () => {
+    terminal.write('\x1b[?1049l\x1b[r\x1b[999H', () => {
       terminal.resize(cols, size.rows)
-      done(id, readRows(terminal, 0, countUsedRows(terminal), true))
+      done(id, joinPages([readEnded(), ...left]))
       isDrawing = false
       reset = ''
       writeNext()

@@ -18,18 +18,31 @@ const render = (outputs: string[], cols = 20, drawn = {}) =>
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 
 test('each output is rendered as in a new terminal, whatever state the previous one left', async () => {
-  const [wild, plain, wrapped, colored] = await render([
+  const [wild, accents, plain, wrapped, colored] = await render([
     '\x1b[?1049h\x1b[31m\x1b(0qqq\x1b[5;10r\x1b]0;open',
+    `e${'\u0301'.repeat(200_000)}`,
     'a\r\n\r\nb\r\n\r\n\r\n',
     `${'x'.repeat(25)}\r\n界界`,
     'a\r\n\x1b[41m  \x1b[m\r\n  \r\n',
   ])
   expect(textsOf(wild!)).toEqual([])
+  expect(accents!.textAt(0)).toHaveLength(200_001)
   expect(textsOf(plain!)).toEqual(['a', '', 'b'])
   expect(plain!.at(0)!.runs).toEqual([{ start: 0, end: 1, fg: 0, bg: 0 }])
   expect(textsOf(wrapped!)).toEqual(['x'.repeat(20), 'xxxxx', '界界'])
   expect(textsOf(colored!)).toEqual(['a', '  '])
   expect(blockRowsText(wrapped!)).toBe(`${'x'.repeat(25)}\n界界`)
+})
+
+test('the last words of a program that has crashed in full screen follow its output', async () => {
+  const output = 'start\r\n\x1b[?1049h\x1b[Hbar\x1b[9;1Hmenu\x1b[2;1HConnection closed.\r\n'
+  const expected = ['start', 'bar', 'Connection closed.']
+  const [alone, drawn] = [await render([output]), await render([output], 20, { cols: 30, rows: 10 })]
+  expect([alone, drawn].map(([rows]) => textsOf(rows!))).toEqual([expected, expected])
+  const mirror = new LiveMirror(Terminal, { cols: 20, rows: 10 }, () => {})
+  mirror.write([bytes(output)])
+  const rows = await new Promise<PackedRows>(resolve => mirror.end(resolve))
+  expect(textsOf(new BlockRows([rows]))).toEqual(expected)
 })
 
 test('a picture that was redrawn several times appears once, in the height of its original terminal', async () => {

@@ -1,8 +1,9 @@
 import type { Terminal } from '@xterm/headless'
+import { limitCounts } from '@shared/terminals/limit-counts.ts'
 import { overwritesLines } from '@shared/terminals/shorten-output.ts'
 import type { DrawnSize, LiveScreen } from './block-worker-messages.ts'
 import { joinPages, type PackedRows } from './packed-rows.ts'
-import { countUsedRows, readRows } from './read-rows.ts'
+import { countUsedRows, readLeftScreen, readRows } from './read-rows.ts'
 
 /** Rows that scroll off the screen are read from here, at the latest after `HARVEST` rows. */
 const SCROLLBACK = 1000
@@ -41,6 +42,7 @@ export class LiveMirror {
   ) {
     const options = { cols, rows, scrollback: SCROLLBACK, allowProposedApi: true, logLevel: 'off' } as const
     this.terminal = new TerminalClass(options)
+    limitCounts(this.terminal)
     // If the scroll region begins below the first row, scrolling moves no row off the screen.
     const { _bufferService } = (this.terminal as unknown as ScrollCore)._core
     const scrollTop = () => _bufferService.buffer.scrollTop
@@ -104,7 +106,7 @@ export class LiveMirror {
     this.harvest()
     const { pages } = this
     this.pages = []
-    return pages.length === 1 ? pages[0]! : joinPages(pages)
+    return joinPages(pages)
   }
   private report(): void {
     const rows = this.takeRows()
@@ -134,12 +136,13 @@ export class LiveMirror {
   }
   /** Reads the remaining rows, including the screen, after everything was parsed. */
   end(done: (rows: PackedRows) => void): void {
-    // A killed program may have left the alternate screen on.
-    this.terminal.write('\x18\x1b[?1049l', () => {
+    let left: PackedRows[] = []
+    this.terminal.write('\x18', () => (left = readLeftScreen(this.terminal)))
+    this.terminal.write('\x1b[?1049l', () => {
       const rows = this.takeRows()
       const { baseY } = this.terminal.buffer.normal
       const used = countUsedRows(this.terminal)
-      done(joinPages([rows, readRows(this.terminal, baseY, Math.max(baseY, used))]))
+      done(joinPages([rows, readRows(this.terminal, baseY, Math.max(baseY, used)), ...left]))
     })
   }
   dispose(): void {

@@ -23,6 +23,7 @@ export interface BlockRow {
 }
 
 export function joinPages(pages: readonly PackedRows[]): PackedRows {
+  if (pages.length === 1) return pages[0]!
   const sum = (lengthOf: (page: PackedRows) => number) =>
     pages.reduce((total, page) => total + lengthOf(page), 0)
   const count = sum(({ ends }) => ends.length)

@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/headless'
+import type { IBuffer, Terminal } from '@xterm/headless'
 import type { PackedRows } from './packed-rows.ts'
 
 /** Internal fields of xterm's cells with colours and flags, which its API doesn't offer. */
@@ -12,15 +12,17 @@ const EXTENDED = 0x10000000
 const INVERSE = 0x4000000
 
 let codes = new Uint16Array(1024)
+/** Takes rows of any length, unlike `String.fromCharCode`. A single letter can have thousands of accents. */
+const decoder = new TextDecoder('utf-16le', { ignoreBOM: true })
 
-/** Reads rows of the normal screen. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
+/** Reads rows of the normal screen, or of another. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
 export function readRows(
   terminal: Terminal,
   from = 0,
   to = terminal.buffer.normal.length,
   dropsBlankTails = false,
+  buffer: IBuffer = terminal.buffer.normal,
 ): PackedRows {
-  const buffer = terminal.buffer.normal
   const cell = buffer.getNullCell()
   const words = cell as unknown as CellWords
   const texts: string[] = []
@@ -69,7 +71,7 @@ export function readRows(
       continue
     }
     // A string concatenated letter by letter would take ten times the memory.
-    texts.push(String.fromCharCode.apply(null, codes.subarray(0, length) as unknown as number[]))
+    texts.push(decoder.decode(codes.subarray(0, length)))
     total += length
     ends[index] = total
     runEnds[index] = runs.length / 4
@@ -102,4 +104,16 @@ export function countUsedRows({ buffer, cols }: Terminal): number {
     }
   }
   return 0
+}
+
+/**
+ * Reads the alternate screen if a program has ended without leaving it, by a crash or with a lost connection. The reason stands
+ * there, before the cursor.
+ */
+export function readLeftScreen(terminal: Terminal): PackedRows[] {
+  const { active } = terminal.buffer
+  if (active.type === 'normal') return []
+  let end = active.cursorY + Number(active.cursorX > 0)
+  while (end && !active.getLine(end - 1)!.translateToString(true)) end--
+  return [readRows(terminal, 0, end, false, active)]
 }
