@@ -15,7 +15,7 @@ export function describeHistory(turns: readonly AiTurn[]): string {
   const parts: string[] = []
   let left = MAX_HISTORY
   for (const turn of turns.toReversed()) {
-    const text = turnText(turn)
+    const text = turnText(turn) || (turn.stopped ? '(You were stopped before you said anything.)' : '')
     if (!text) continue
     const part = `${turn.role === 'user' ? 'Person' : 'You'}: ${text}`
     parts.push(part.slice(0, left))

@@ -57,3 +57,26 @@ export function mergeChanges(base: string, one: string, other: string): string |
   const isWhole = merged.every((line, index) => line.endsWith('\n') || index === merged.length - 1)
   return isWhole ? merged.join('') : undefined
 }
+
+type CountedLines = ReadonlyMap<string, number>
+function countLines(text: string): CountedLines {
+  const counts = new Map<string, number>()
+  for (const line of text.split('\n')) if (HAS_WORDS.test(line)) counts.set(line, (counts.get(line) ?? 0) + 1)
+  return counts
+}
+/** Tells if a new text lacks a line that was added to a file since its text was `before`, or has one that was removed since. */
+export function undoesChanges(before: string, now: string, next: string): boolean {
+  const [old, present, written] = [before, now, next].map(countLines) as [
+    CountedLines,
+    CountedLines,
+    CountedLines,
+  ]
+  return [...new Set([...old.keys(), ...present.keys()])].some(line => {
+    const [was, is, will] = [old, present, written].map(counts => counts.get(line) ?? 0) as [
+      number,
+      number,
+      number,
+    ]
+    return is > was ? will <= was : is < was && will >= was
+  })
+}

@@ -71,6 +71,39 @@ test.each([
   },
 )
 
+test.each([
+  ['lacks a line that was added', 'refused', 'a\nnew\n'],
+  ['brings a changed line back', 'refused', 'a\nb\nmine\n'],
+  ['has all changes', 'written', 'a\nB\nmine\nnew\n'],
+])("a text that %s since the agent's last look at the file is %s", async (_, end, newText) => {
+  const now = 'a\nB\nmine\n'
+  const { asked, call, cwd, path } = editOf(now, newText)
+  const edits = new WaitingEdits(() => cwd)
+  const write = () => edits.refuseBlind(path, newText)
+  const read = () => edits.note({ toolId: 'r', kind: 'read', paths: [path], diffs: [], ended: true })
+  const readBefore = () => {
+    writeFileSync(path, 'a\nb\n')
+    read()
+    writeFileSync(path, now)
+  }
+  readBefore()
+  for (let time = 0; end === 'refused' && time < 2; time++)
+    expect(write).toThrow('was changed since you have read it')
+  edits.note({ toolId: 'cat', kind: 'execute', paths: [], diffs: [], ended: true })
+  expect(write).not.toThrow()
+
+  readBefore()
+  edits.note({ ...call, ended: false, waits: true })
+  const warning = 'a.js was changed since. Allowing this may undo that.'
+  expect([edits.findNews(asked), edits.findNews(asked)]).toEqual([end === 'refused' ? warning : null, null])
+  await edits.allow('1')
+  expect(write).not.toThrow()
+
+  readBefore()
+  read()
+  expect(write).not.toThrow()
+})
+
 test('two agents that are allowed to write the same file at once do it one after the other', async () => {
   const first = editOf('a\nb\n', 'A\nb\n')
   const { cwd, path } = first

@@ -7,7 +7,7 @@ import { resolveInside } from '../resolve-inside.ts'
 import { findBranch, findHead } from '../git/branch-of-folder.ts'
 import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
-import { mergeChanges } from './merge-changes.ts'
+import { mergeChanges, undoesChanges } from './merge-changes.ts'
 
 /**
  * Finds a file that was changed or deleted after an agent asked for permission to edit it. Some agents write the whole file as
@@ -80,22 +80,45 @@ interface Work {
 const atWork = new Set<Work>()
 /** Longest wait for another agent's edit, because some agents never report that a call has ended. */
 const MAX_WORK_MS = 5000
+/** Number of files per thread whose texts are remembered as the agent has seen them. */
+const MAX_SEEN = 100
+
+interface WaitingCall {
+  edits: Edit[]
+  branch?: string
+  at: number
+  /** A file that the agent would replace without having seen its latest changes. */
+  blind?: string
+}
 
 /**
  * Edits that wait for the person's permission. Changes that are made to the same files meanwhile are merged into the edited text,
  * so that allowing the edit doesn't undo them.
  */
 export class WaitingEdits {
-  private readonly calls = new Map<string, { edits: Edit[]; branch?: string; at: number }>()
+  private readonly calls = new Map<string, WaitingCall>()
   /** The diffs of each call that hasn't ended. Copilot reports them before it asks for permission, and not again. */
   private readonly reported = new Map<string, readonly FileDiff[]>()
+  /** Texts of files when the agent has read or written them last. The latest one is the last. */
+  private readonly seen = new Map<string, string>()
+  /** Files that `refuseBlind` has protected since the agent's last other tool call. */
+  private readonly refused = new Set<string>()
 
   constructor(private readonly folder: () => string) {}
 
-  note({ diffs, ended, paths, toolId, waits }: ToolFiles): void {
+  note({ diffs, ended, failed, kind, paths, toolId, waits }: ToolFiles): void {
     // OpenCode writes a file through Orvo and then again by itself. Only the end of its tool call tells that both are done.
     if (toolId.startsWith(WRITE_PREFIX)) return
+    // Some agents name a file that they read only before they do.
+    if (kind === 'read') for (const path of paths) this.noteSeen(path)
+    if (ended && kind !== 'edit') {
+      for (const path of this.refused) this.noteSeen(path)
+      this.refused.clear()
+    }
     if (ended) {
+      // Some agents don't repeat at the end which file it was.
+      const written = [...diffs, ...(this.reported.get(toolId) ?? [])]
+      if (!failed) for (const { path } of written) this.noteSeen(path)
       const done = [...this.calls.values()].flatMap(({ edits }) => edits)
       const own = this.calls.get(toolId)?.edits ?? []
       for (const edit of new Set([...done.filter(({ path }) => paths.includes(path)), ...own]))
@@ -120,8 +143,36 @@ export class WaitingEdits {
       })
       // Without a repository there is no branch to compare: `git init` would look like a branch change.
       const branch = findHead(this.folder()).text ? findBranch(this.folder()) : undefined
-      this.calls.set(toolId, { edits, branch, at: Date.now() })
+      const blind = known.find(diff => this.isBlind(diff))?.path
+      this.calls.set(toolId, { edits, branch, at: Date.now(), blind })
     }
+  }
+  private noteSeen(path: string): void {
+    const full = resolveInside(this.folder(), path)
+    const text = full && readText(full)
+    if (!full || text === null) return
+    this.seen.delete(full)
+    this.seen.set(full, text)
+    if (this.seen.size > MAX_SEEN) this.seen.delete(this.seen.keys().next().value!)
+  }
+  /**
+   * Tells if an agent replaces a whole file without changes that were made since it has seen that file. Gemini and OpenCode don't
+   * notice this themselves. An agent that has seen the changes by a command has them in its text, too.
+   */
+  private isBlind({ newText, oldText, path }: FileDiff): boolean {
+    const full = resolveInside(this.folder(), path)
+    const [seen, now] = full ? [this.seen.get(full), readText(full)] : []
+    const isWhole = !oldText || oldText === now
+    return isWhole && seen !== undefined && !!now && undoesChanges(seen, now, newText)
+  }
+  /**
+   * Refuses what an agent writes through Orvo, if that would undo changes that it hasn't seen. After any other tool call it may write
+   * the same, because an agent can look at a file in ways that Orvo doesn't hear of.
+   */
+  refuseBlind(path: string, newText: string): void {
+    if (!this.isBlind({ path, oldText: null, newText })) return
+    this.refused.add(path)
+    throw new Error(`${path} was changed since you have read it. Read it again, and keep these changes.`)
   }
   /** Explains to the person why the edit would do something else now than when the agent asked. */
   findNews(asked: PendingPermission): string | null {
@@ -141,7 +192,13 @@ export class WaitingEdits {
   }
   /** Finds a file with changes that the edit would undo. Includes changes that other agents are about to write. */
   private findOvertaken({ detail, toolCallId = '', ...asked }: PendingPermission): string | null {
-    const edits = this.calls.get(toolCallId)?.edits ?? []
+    const call = this.calls.get(toolCallId)
+    const { blind, edits = [] } = call ?? {}
+    if (blind) {
+      // The person is told now, and decides.
+      delete call!.blind
+      return blind
+    }
     const coming = this.othersAtWork(edits).flatMap(work => work.edits)
     const lost = edits.find(edit =>
       coming.some(
@@ -157,8 +214,12 @@ export class WaitingEdits {
   }
   /** Called when an edit is allowed. Waits until no other agent is writing to the same files. */
   async allow(toolId: string): Promise<void> {
-    const edits = this.calls.get(toolId)?.edits ?? []
-    if (!edits.length) return
+    const { blind, edits = [] } = this.calls.get(toolId) ?? {}
+    if (edits.length) await this.join(toolId, edits)
+    // `putBack` keeps what was changed since the question, or the person was told of it.
+    if (!blind) for (const { path } of this.reported.get(toolId) ?? []) this.noteSeen(path)
+  }
+  private async join(toolId: string, edits: readonly Edit[]): Promise<void> {
     const others = this.othersAtWork(edits).map(({ ended }) => ended)
     let end = () => {}
     const ended = new Promise<void>(done => (end = done))

@@ -70,6 +70,8 @@ export interface ThreadDetails {
   openFilesTurn?: string
   /** The last prompt and its turn, as long as the agent hasn't begun to answer. */
   unanswered?: { turnId: string; prompt: QueuedPrompt }
+  /** The running turn's prompt until the agent has got it, and earlier ones whose turns were stopped or failed before that. */
+  untold?: { turnId: string; prompt: QueuedPrompt }[]
 }
 export interface StoredThread {
   view: AiSessionView

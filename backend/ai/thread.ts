@@ -46,6 +46,7 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import type { ThreadDetails } from './thread-store.ts'
 import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, isPrompt, listOpenCalls } from './read-view.ts'
@@ -157,6 +158,7 @@ export class Thread {
       event: event => this.hear(event),
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
+      refuseBlind: (path, content) => this.files.refuseBlind(path, content),
       wantsTurn: () => this.goOn(),
       ended: () => this.work.look(),
     })
@@ -294,7 +296,9 @@ export class Thread {
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = isByPerson(prompt) && !start.notes
-    this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
+    const { details } = this.record
+    details.unanswered = isOwn ? { turnId, prompt } : undefined
+    details.untold = [...(details.untold ?? []), { turnId, prompt }]
     this.work.release()
     this.record.answer()
     this.run(turnId, () => this.ask(prompt, start.notes ?? null))
@@ -430,6 +434,15 @@ export class Thread {
     // Custom agents get the skills that their definition names.
     return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
   }
+  /**
+   * Lists earlier prompts that never reached the agent, because their turns were stopped or failed before. The transcript shows
+   * them like all others, so the person expects the agent to know them. A prompt that is sent again counts once.
+   */
+  private listUntold({ text }: QueuedPrompt): NonNullable<ThreadDetails['untold']> {
+    const { details, view } = this.record
+    const isShown = (turnId: string) => view.turns.some(({ id }) => id === turnId)
+    return (details.untold ?? []).filter(({ prompt, turnId }) => prompt.text !== text && isShown(turnId))
+  }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
@@ -458,10 +471,13 @@ export class Thread {
     const newChanges = isBriefed && changes === this.toldChanges ? null : changes
     this.toldChanges = changes
     const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
+    const untold = this.listUntold(prompt)
+    const prompts = [...untold.map(earlier => earlier.prompt), prompt]
+    const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
-      attachments: prompt.attachments,
-      contexts: prompt.contexts ?? [],
+      attachments: prompts.flatMap(({ attachments }) => attachments),
+      contexts: prompts.flatMap(({ contexts = [] }) => contexts),
       mode: this.turnMode,
       notes: [
         ...brief,
@@ -471,12 +487,13 @@ export class Thread {
         notes,
         prompt.source ? WAITING_NOTE : null,
       ].filter(note => note !== null),
-      history: isBriefed ? [] : turns.slice(0, -2),
+      history: turns.slice(isBriefed ? firstAnswer - 1 : 0, -2),
     })
     await this.files.keepUncommitted()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
     delete details.reports
+    delete details.untold
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { reviewer } from '../support/reviewer.ts'
-import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 // The person's instructions for all agents have to reach each agent, whether a page, a task or an automation has started it.
 
@@ -105,3 +105,32 @@ test.each<[string, () => Promise<unknown>, string[]]>([
   expect(model).toBe('large')
   for (const part of ['Never touch the migrations.', ...more]) expect(texts.join('\n')).toContain(part)
 })
+
+test.each(['Stop', 'Steer now'] as const)(
+  'a prompt that had not reached the agent at the press of "%s" comes with the next one',
+  async how => {
+    const thread = await ThreadClient.open(backend, { cwd: project })
+    await thread.send('say Hi')
+    await thread.idle()
+    const prices = {
+      kind: 'file',
+      name: 'prices.csv',
+      mimeType: 'text/csv',
+      size: 2,
+      path: null,
+      dataBase64: 'MTA=',
+    } as const
+    const sent = thread.send('say Raise the price', { attachments: [prices] })
+    if (how === 'Stop') {
+      await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+      await thread.idle()
+    }
+    await thread.send('say In euros', how === 'Stop' ? {} : { queuePolicy: 'interrupt' })
+    await sent
+    await thread.until(view => textOfTurn(view) === 'In euros')
+    const texts = told().flatMap(({ texts }) => texts)
+    expect(texts.join('\n')).toContain('Raise the price')
+    expect(texts.join('\n')).toContain('prices.csv')
+    expect(texts.filter(text => text.includes('Hi'))).toHaveLength(1)
+  },
+)
