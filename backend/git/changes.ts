@@ -37,16 +37,26 @@ const isIn = (path: string, place: string | null) =>
 interface Which extends Pick<SomeChanges, 'only' | 'shown'> {
   place: string | null
 }
-/** Finds the changed files in a place. Files in conflict are left out, because they are resolved one by one. */
+/**
+ * Finds the changed files in a place. Files in conflict are left out, because they are resolved one by one. A name in an older
+ * encoding can't be passed back to git or the disk, which would take the file for a deleted one.
+ */
 export async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
   const { entries } = await readGitStatus({ root }, 'all')
   const wanted = only && new Set(only)
-  return entries.filter(
+  const found = entries.filter(
     ({ path, previousPath, conflictStatus }) =>
       !conflictStatus &&
       (!wanted || wanted.has(path)) &&
       (isIn(path, place) || (previousPath !== null && isIn(previousPath, place))),
   )
+  const unnamed = found.filter(({ path, previousPath }) => `${path}${previousPath}`.includes('\uFFFD'))
+  if (unnamed.length)
+    throw new GitError(
+      `Nothing was done, because these names aren't in UTF-8: ${nameFew(unnamed.map(({ path }) => path))}. Rename them in a terminal, or commit them there first.`,
+      'needsTerminal',
+    )
+  return found
 }
 
 async function readAgain(root: string): Promise<GitWorktreeSnapshot> {

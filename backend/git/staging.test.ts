@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -270,6 +270,21 @@ test('files written after the person looked are neither discarded nor committed'
   )
   expect(repo.git('log', '-1', '--format=%s').trim()).toBe('Seen')
 })
+
+// Other systems refuse such names.
+test.runIf(process.platform === 'linux')(
+  'a file whose name is in an older encoding is never left out without a word',
+  async () => {
+    repo.write('a', '1')
+    writeFileSync(Buffer.concat([Buffer.from(`${cwd}/`), Buffer.from('Größe', 'latin1')]), 'text')
+    const commit = gitChanges.commitChanges({ cwd, message: 'all', noVerify: false, autoStageAll: true })
+    await expect(commit).rejects.toThrow("aren't in UTF-8: Gr\uFFFD\uFFFDe.")
+    for (const change of [gitChanges.stageAll, gitChanges.discardAll])
+      await expect(change({ cwd })).rejects.toThrow('Nothing was done')
+    await gitChanges.stagePath({ cwd, path: 'a' })
+    expect(status()).toEqual(['A  a', String.raw`?? "Gr\366\337e"`])
+  },
+)
 
 test('commits what is staged, or everything when nothing is; a refusing hook leaves all as it was', async () => {
   const commit = (message: string, noVerify = false) =>

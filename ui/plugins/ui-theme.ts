@@ -166,8 +166,16 @@ export const uiTheme = {
   avatar: { slots: { fallback: 'font-normal' } },
 
   input: field,
-  // Turning the mouse wheel over a number field scrolls the page. It doesn't change the number.
-  inputNumber: { ...field, defaultVariants: { ...small, disableWheelChange: true } },
+  inputNumber: {
+    ...field,
+    defaultVariants: {
+      ...small,
+      // Turning the mouse wheel over a number field scrolls the page. It doesn't change the number.
+      disableWheelChange: true,
+      // Half of the world would read “45,000” as 45.
+      formatOptions: { useGrouping: false },
+    },
+  },
   inputMenu: pickList(COMBOBOX),
   inputTags: { ...field, slots: { item: 'font-normal' } },
   textarea: field,
