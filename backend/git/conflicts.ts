@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer'
-import { lstat, readlink, rm, writeFile } from 'node:fs/promises'
+import { lstat, readlink, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { readPlainFile } from '../read-plain-file.ts'
+import { writeWholeFile } from '../write-whole-file.ts'
 import { isMergedWhole } from './reads/attributes.ts'
 import { MAX_TEXT } from './reads/file-texts.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -194,7 +195,7 @@ export async function resolveConflictFile(
     const before = there ?? Buffer.alloc(0)
     const own = (await findDiskEncoding({ cwd: root, path })) ?? (isUtf8(before) ? UTF_8 : encoding)
     const text = withLineEnds(resolution.content, own.decode(before))
-    await writeFile(file, encodeEdited(before, own, text))
+    await writeWholeFile(file, encodeEdited(before, own, text))
   } else {
     const version = await readStage(root, path, side === 'ours' ? 2 : 3)
     if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])
