@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
@@ -9,6 +8,7 @@ import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
 import { isInGitFolder, requireInRepository, resolveInside } from '../resolve-inside.ts'
+import { writeWholeFile } from '../write-whole-file.ts'
 import { toolDiffs } from './tool-texts.ts'
 
 const INVALID_PARAMS = -32602
@@ -65,17 +65,6 @@ async function readRegular(path: string): Promise<string> {
   return await readFile(path, 'utf8')
 }
 
-/** Writes a file, and restores its old content if that fails. On a full disk, the file would otherwise be left empty. */
-async function writeWhole(path: string, content: string): Promise<void> {
-  const before = existsSync(path) ? await readFile(path) : null
-  try {
-    await writeFile(path, content)
-  } catch (error) {
-    await (before ? writeFile(path, before) : rm(path, { force: true })).catch(() => {})
-    throw error
-  }
-}
-
 /** Reads and writes files for an agent, but only within the folder in which it works. */
 export class AgentFiles {
   constructor(
@@ -112,7 +101,7 @@ export class AgentFiles {
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
       this.refuseBlind(full, content)
-      await writeWhole(full, content)
+      await writeWholeFile(full, content)
     } catch (error) {
       throw toFileRefusal(path, error)
     }
