@@ -216,6 +216,13 @@ function explain(error: ExecFileException, output: string, cwd: string, command:
       'needsTerminal',
       output,
     )
+  const unreadable = /^error: open\("(.+)"\): Permission denied$/m.exec(output)?.[1]
+  if (unreadable)
+    return new GitError(
+      `Git can't read ${unreadable}. If a container or sudo made it, run in a terminal: sudo chown "$USER" ${quoteWord(resolve(cwd, unreadable))}. If it should stay out of commits, add it to .gitignore.`,
+      'needsTerminal',
+      output,
+    )
   if (/Please tell me who you are|empty ident name/.test(output))
     return new GitError(
       'Git doesn\'t know you yet. Run in a terminal: git config --global user.name "Your Name", then git config --global user.email "you@example.com".',
