@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
@@ -49,6 +49,18 @@ const describe = (work: UnsavedWork): string | null => {
   return work.program && `${work.program} works in it`
 }
 
+/**
+ * Throws if a worktree's folder is there, but closed to this person. Git takes it for missing then, and a colleague who shares the
+ * repository would lose the worktree.
+ */
+function requireMissing(path: string): void {
+  try {
+    lstatSync(path, { throwIfNoEntry: false })
+  } catch {
+    throw new GitError(`${path} is closed to you. Only the user to whom it belongs can delete this worktree.`)
+  }
+}
+
 export interface RemoveWorktree extends WorktreePlace {
   /** Keep the worktree if anything would be lost with it. Set when the person wasn't asked. */
   onlyIfSaved: boolean
@@ -79,6 +91,7 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
   }
   let rest: string | null = null
   if (prunable) {
+    requireMissing(path)
     const kept = onlyIfSaved ? describe(await findUnsavedWork(request)) : null
     if (kept) return { kept, rest }
   } else {
