@@ -5,9 +5,10 @@ import type {
   ReviewState,
 } from '@shared/pull-requests/records.ts'
 
+// The dot of an error is a diamond, as not everybody can tell red from green.
 const TONES = {
   success: { class: 'text-success-strong', dotClass: 'bg-success' },
-  error: { class: 'text-error-strong', dotClass: 'bg-error' },
+  error: { class: 'text-error-strong', dotClass: 'bg-error rounded-none! rotate-45' },
   warning: { class: 'text-warning-strong', dotClass: 'bg-warning' },
   merged: { class: 'text-merged', dotClass: 'bg-merged' },
   muted: { class: 'text-muted', dotClass: 'bg-[var(--ui-text-muted)]' },

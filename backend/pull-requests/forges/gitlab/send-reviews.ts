@@ -32,10 +32,12 @@ export function toPosition(record: RequestRecord, comment: PlacedComment) {
 interface DraftRecord {
   id: number
   note: string
+  /** The thread to which the draft replies. */
+  discussion_id?: string | null
   position?: { new_path?: string; new_line?: number | null; old_line?: number | null } | null
 }
-const toComparable = ({ note, position }: DraftRecord) =>
-  JSON.stringify([note, position?.new_path, position?.new_line, position?.old_line])
+const toComparable = ({ note, discussion_id: thread, position }: DraftRecord) =>
+  JSON.stringify([note, thread, position?.new_path, position?.new_line, position?.old_line])
 
 /** Returns the function that sends a review. */
 export function createReviewSender(api: GitLabApi, setPeople: ReturnType<typeof createPeopleSetter>) {

@@ -98,6 +98,8 @@ export interface PullRequestReviewInput {
   replyToThread: (threadId: ForgeItemId, body: string) => Promise<boolean>
   setReplyDraft: (threadId: ForgeItemId, text: string) => void
   setReplyOpen: (threadId: ForgeItemId, open: boolean) => void
+  /** Discards a reply. A toast offers to undo this. */
+  discardReply: (threadId: ForgeItemId) => void
   setThreadResolved: (threadId: ForgeItemId, threadNodeId: string, resolved: boolean) => Promise<boolean>
   captureComposerUpdate: () => TextUpdate
   captureReplyUpdate: (threadId: ForgeItemId) => TextUpdate
@@ -423,6 +425,16 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     setReplyDraft: (threadId, text) => (replies.value.value = withEntry(replies.value.value, threadId, text)),
     setReplyOpen: (threadId, open) =>
       (openReplies.value.value = [...withMember(new Set(openReplies.value.value), threadId, open)]),
+    discardReply(threadId) {
+      const text = replyIn(replies.value.value, threadId)
+      const restore = replies.captureRestore()
+      restore(known => withEntry(known, threadId, ''))
+      showUndoToast({
+        title: 'Reply discarded',
+        description: text,
+        undo: () => restore(known => withEntry(known, threadId, text)),
+      })
+    },
 
     async setThreadResolved(threadId, threadNodeId, resolved) {
       const at = place()
