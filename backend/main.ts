@@ -108,6 +108,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       leaveWorktree: tasks.leaveWorktree,
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
+      noteTrusted: pullRequests.lookNow,
     }),
     createForkQuestions(backend, folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder)),
     createCommitSplitService(backend, ai.work, ai.linkThread),

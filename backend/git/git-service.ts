@@ -42,6 +42,7 @@ export function createGitService(
     leaveWorktree,
     noteMerged,
     notePushed,
+    noteTrusted,
   }: {
     /** Returns the logins of the person's forge accounts that fit the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
@@ -60,6 +61,8 @@ export function createGitService(
     noteMerged: (path: string) => void
     /** Called after each push, so that the shown pull requests are read again. */
     notePushed: () => void
+    /** Called after a repository was trusted. Only from then on, its forge can be asked for what waits for the person. */
+    noteTrusted: () => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -268,6 +271,7 @@ export function createGitService(
       async trust_git_repository({ cwd }) {
         await gitClient.run('trustRepository', cwd)
         backend.emit('git:worktree-changed', { cwd, refsChanged: true })
+        noteTrusted()
         return null
       },
       watch_git_worktree(lease) {

@@ -179,7 +179,6 @@ test("patches that stop at a conflict in a terminal's “git am” are applied o
 
 test("a rebase whose steps are still open in a terminal's editor isn't continued, but can be aborted", async () => {
   branchOff()
-  const last = repo.commit('#8 Last')
   const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
   const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
   const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
@@ -188,13 +187,12 @@ test("a rebase whose steps are still open in a terminal's editor isn't continued
   await expect.poll(() => existsSync(opened)).toBe(true)
   await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
   await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
+  const last = repo.commit('#8 Made meanwhile')
   await tasks.abortOperation({ cwd })
   writeFileSync(closed, '')
   await ended
-  expect([repo.git('rev-parse', 'main').trim(), await readOperation(join(cwd, '.git'), [])]).toEqual([
-    last,
-    null,
-  ])
+  expect(repo.git('rev-parse', 'main').trim()).toBe(last)
+  expect([repo.git('status', '--porcelain'), await readOperation(join(cwd, '.git'), [])]).toEqual(['', null])
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

@@ -9,6 +9,11 @@ export interface GitLogin {
   origin: string
   username: string
   token: string
+  /**
+   * Beginning of the remote's address if that holds a user name and a password, as in "https://ann:secret@". Git would use only
+   * these, and never ask for the token.
+   */
+  inAddress?: string
 }
 
 /** Older addresses at which a forge still serves git repositories. They accept the same token. */
@@ -24,21 +29,27 @@ function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
     const older = OLDER[login.origin]
     return older ? [login, { ...login, origin: older }] : [login]
   })
-  const before = Number(process.env.GIT_CONFIG_COUNT) || 0
-  const environment: Record<string, string> = { GIT_CONFIG_COUNT: String(before + 2 * logins.length) }
-  for (const [i, { origin, username, token }] of logins.entries()) {
-    const at = before + 2 * i
+  const environment: Record<string, string> = {}
+  const settings: [name: string, value: string][] = []
+  for (const [i, { origin, username, token, inAddress }] of logins.entries()) {
     const [user, secret] = [`ORVO_GIT_USER_${i}`, `ORVO_GIT_TOKEN_${i}`]
-    Object.assign(environment, {
-      [user]: username,
-      [secret]: token,
-      [`GIT_CONFIG_KEY_${at}`]: `credential.${origin}.helper`,
-      [`GIT_CONFIG_VALUE_${at}`]: '',
-      [`GIT_CONFIG_KEY_${at + 1}`]: `credential.${origin}.helper`,
-      [`GIT_CONFIG_VALUE_${at + 1}`]: `!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$${user}" "$${secret}"; }; f`,
-    })
+    Object.assign(environment, { [user]: username, [secret]: token })
+    settings.push(
+      [`credential.${origin}.helper`, ''],
+      [
+        `credential.${origin}.helper`,
+        `!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$${user}" "$${secret}"; }; f`,
+      ],
+    )
+    if (inAddress) settings.push([`url.${new URL(origin).protocol}//.insteadOf`, inAddress])
   }
-  return environment
+  const before = Number(process.env.GIT_CONFIG_COUNT) || 0
+  for (const [i, [name, value]] of settings.entries())
+    Object.assign(environment, {
+      [`GIT_CONFIG_KEY_${before + i}`]: name,
+      [`GIT_CONFIG_VALUE_${before + i}`]: value,
+    })
+  return { ...environment, GIT_CONFIG_COUNT: String(before + settings.length) }
 }
 /** Gives the logins to all git commands within `run` that call a remote, and to no others. */
 export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>

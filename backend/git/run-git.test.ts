@@ -168,3 +168,14 @@ test('a subfolder that looks like a bare repository is ignored, and its programs
   expect(await readStatus({ cwd: join(repo.cwd, 'sub') })).toBeNull()
   expect(existsSync(proof)).toBe(false)
 })
+
+test('messages keep their letters where the settings name an older encoding', async () => {
+  const { cwd } = repo
+  repo.git('config', 'i18n.commitEncoding', 'ISO-8859-1')
+  repo.write('message', Buffer.from('Größe', 'latin1'))
+  repo.git('commit', '--allow-empty', '--quiet', '-F', 'message')
+  repo.write('file', 'text')
+  await commitChanges({ cwd, message: 'Höhe', noVerify: false, autoStageAll: true })
+  expect(repo.git('log', '-2', '--format=%s', '--encoding=UTF-8')).toBe('Höhe\nGröße\n')
+  expect(await runGit(cwd, ['log', '-2', '--format=%s'])).toBe('Höhe\nGröße\n')
+})

@@ -101,6 +101,11 @@ const OWN_SETTINGS = [
   'commit.cleanup=whitespace',
   '-c',
   'commit.status=false',
+  // Messages are written and read in UTF-8, whatever older editors of the person or the team need.
+  '-c',
+  'i18n.commitEncoding=UTF-8',
+  '-c',
+  'i18n.logOutputEncoding=UTF-8',
   '-c',
   'submodule.recurse=false',
   '-c',

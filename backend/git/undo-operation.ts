@@ -89,15 +89,19 @@ async function undoRebase(repository: Repository): Promise<void> {
     }
     return ''
   }
-  const [before, branch, stash] = await Promise.all(['orig-head', 'head-name', 'autostash'].map(read))
-  if (!before) {
+  const [start = '', place = '', stash] = await Promise.all(['orig-head', 'head-name', 'autostash'].map(read))
+  if (!start) {
     await runGit(root, ['rebase', '--abort'], OPTIONS)
     return
   }
+  const branch = place.startsWith('refs/heads/') ? place : null
+  // The branch may have got commits since: git leaves it as it is until the rebase ends, and the person may commit to it while the
+  // rebase's steps are open in an editor.
+  const before = (branch && (await findCommit(root, branch))) ?? start
   await requireNothingOverwritten(repository, before, { onlyIgnored: true })
   await resetFiles(repository, before, ['reset', '--quiet', '--merge', before])
   await runGit(root, ['rebase', '--quit'], OPTIONS)
-  if (branch?.startsWith('refs/heads/'))
+  if (branch)
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
   // `git rebase --quit` has moved the changes that autostash set aside to the list of stashes. They stay there if they can't be
   // restored.

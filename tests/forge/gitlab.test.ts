@@ -260,6 +260,15 @@ test("git push and pull work with the account, and git's credential helper never
   await backend.invoke('get_pull_request', fresh())
   expect(await backend.invoke('get_pull_request_diff', fresh())).toMatchObject({ headSha: pushed })
   expect(readFileSync(told, 'utf8')).toBe('')
+
+  // Many remotes have a token in their address, which has expired by now.
+  const stale = forge.base.replace('//', '//bob:glpat-of-yesterday@')
+  sample.git('app', 'remote', 'set-url', 'origin', `${stale}/team/tools/app.git`)
+  sample.git('app', 'switch', '--quiet', '--create', 'later')
+  sample.git('app', 'commit', '--quiet', '--allow-empty', '--message', 'Go on')
+  await backend.invoke('push_git_repository', here)
+  expect(await project.git.git('log', '-1', '--format=%s', 'later')).toBe('Go on')
+  sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/team/tools/app.git`)
   sample.git('app', 'switch', '--quiet', 'main')
 })
 

@@ -292,8 +292,10 @@ export class ForgeAccounts {
         return origin && (await this.gitLogin({ ...origin, root: cwd, url }))
       }),
     )
-    const byOrigin = new Map(logins.flatMap(login => (login ? [[login.origin, login]] : [])))
-    return [...byOrigin.values()]
+    const known = new Map(
+      logins.flatMap(login => (login ? [[`${login.origin} ${login.inAddress}`, login]] : [])),
+    )
+    return [...known.values()]
   }
   /** Returns the login for git. Null if the person has no account there, or hasn't decided which one the project uses. */
   async gitLogin(use: AccountUse): Promise<GitLogin | null> {
@@ -305,7 +307,8 @@ export class ForgeAccounts {
     const { login } = connected
     // Git needs a user name as well. Most forges accept any name together with a token.
     const username = use.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
-    return { origin: webBase(use), username, token: login.token }
+    const [inAddress] = /^https?:\/\/[^/@]*:[^/]+@/.exec(use.url ?? '') ?? []
+    return { origin: webBase(use), username, token: login.token, inAddress }
   }
 
   /** Records that the forge has refused a token, or that the token works again. */
