@@ -24,8 +24,13 @@ function openTerminal() {
   const { Terminal } = require('@xterm/headless') as typeof import('@xterm/headless')
   const { SerializeAddon } = require('@xterm/addon-serialize') as typeof import('@xterm/addon-serialize')
   // As in the views, what a script's next run clears from the screen can still be scrolled to.
-  const options = { scrollback: LINES, scrollOnEraseInDisplay: true, allowProposedApi: true }
-  const terminal = new Terminal(options)
+  const terminal = new Terminal({
+    scrollback: LINES,
+    scrollOnEraseInDisplay: true,
+    allowProposedApi: true,
+    // Binary output has thousands of wrong sequences. Each would be described on twenty lines of Orvo's own log.
+    logLevel: 'off',
+  })
   limitCounts(terminal)
   const serializer = new SerializeAddon()
   terminal.loadAddon(serializer)

@@ -22,6 +22,7 @@ test('repeats the search when the terminal gets other output, and drops earlier 
     }),
   )!
   const shown = () => search.searchMatches.value
+  const options = { caseSensitive: false, wholeWord: false }
   const answers: ((starts: number[]) => void)[] = []
   invokeBackend.mockImplementation(
     () =>
@@ -30,7 +31,7 @@ test('repeats the search when the terminal gets other output, and drops earlier 
       }),
   )
 
-  void search.setSearchQuery('error', { caseSensitive: false, wholeWord: false })
+  void search.setSearchQuery('error', options)
   await expect.poll(() => answers).toHaveLength(1)
   search.restartSearch()
   answers[0]!([1, 2, 3])
@@ -43,5 +44,12 @@ test('repeats the search when the terminal gets other output, and drops earlier 
   await search.refreshSearch()
   expect(shown()).toMatchObject({ index: -1, total: 0, pending: false })
   expect(answers).toHaveLength(2)
+
+  void search.setSearchQuery('e', options)
+  await expect.poll(() => answers).toHaveLength(3)
+  for (const term of ['er', 'err']) void search.setSearchQuery(term, options)
+  answers[2]!([1, 2, 3])
+  await expect.poll(() => answers).toHaveLength(4)
+  expect(invokeBackend.mock.lastCall![1]).toMatchObject({ term: 'err' })
   expect(onError).not.toHaveBeenCalled()
 })

@@ -37,6 +37,8 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
   let index = -1
   /** Answers to requests of an earlier generation are dropped. */
   let generation = 0
+  /** Resolves when the backend has answered. */
+  let answered: Promise<unknown> = Promise.resolve()
   const asked = new Map<string, { generation: number; isDirty: boolean; done: Promise<void> }>()
 
   const requestKey = () => {
@@ -71,8 +73,9 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
   }
 
   async function ask(isCurrent: () => boolean): Promise<void> {
-    // Wait for other changes in this turn, so that they share one request.
-    await Promise.resolve()
+    // Wait for other changes in this turn, so that they share one request, and for the last answer. A single letter can have
+    // millions of matches, and with those of each further letter on their way, the page would be too far behind to go on.
+    await answered
     if (!isCurrent()) return
     const widget = terminal.value
     if (widget?.buffer.active.type === 'alternate') {
@@ -82,7 +85,9 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     }
     if (!hasBackend()) return
     try {
-      const { matches } = await invokeBackend('search_terminal_pane', { key: runtimeKey()!, term, options })
+      const answer = invokeBackend('search_terminal_pane', { key: runtimeKey()!, term, options })
+      answered = answer.catch(() => {})
+      const { matches } = await answer
       if (isCurrent()) take(matches.map(({ start }) => start))
     } catch (error) {
       if (!isCurrent()) return

@@ -147,6 +147,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       cursorStyle: 'bar',
       cursorInactiveStyle: 'bar',
       disableStdin: readOnly,
+      logLevel: 'off',
       minimumContrastRatio: 7,
       screenReaderMode: state.settings.terminalScreenReader,
       scrollback: toValue(options.scrollback),
