@@ -144,7 +144,7 @@ test('a steering message waits while it is edited, even after the turn has ended
   await page.keyboard.type('say one')
   await page.keyboard.press('Enter')
   await page.getByText('say one', { exact: true }).hover()
-  await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
+  await page.getByRole('button', { name: 'Edit steer' }).click()
   await page.getByRole('textbox', { name: 'Steer text' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.type(' and ')
   await page.getByText('Sent when you are done').waitFor()

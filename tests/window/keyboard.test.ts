@@ -236,10 +236,10 @@ test('settings keep the focus inside, and restore it when closed', async () => {
 
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().press('Enter')
-  await page.getByRole('button', { name: 'Open folder' }).press('Enter')
+  await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(path)
   await keyboard.press('Enter')
-  await script.press('Enter')
+  await script.click()
   await focused.and(run).waitFor()
 
   await script.focus()

@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { ignoreHeldKey } from './held-key.ts'
+
+// Otherwise, the first key would seem to be the last one of the test before, pressed twice.
+beforeEach(() => ignoreHeldKey(new KeyboardEvent('keydown', { key: 'Shift' })))
 
 test.each([
   ['<button>', 'Enter', 'ignored'],
@@ -21,4 +24,31 @@ test.each([
     innermost.dispatchEvent(new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true }))
   removeEventListener('keydown', ignoreHeldKey, { capture: true })
   expect(heard).toEqual(expected === 'heard' ? [false, true] : [false])
+})
+
+test('a second press is ignored if the first one has moved the focus, and nobody can have read what has it now', () => {
+  document.body.innerHTML = '<button></button><section tabindex="0"></section><textarea></textarea>'
+  const [first, next, field] = document.body.children
+  const heard: string[] = []
+  for (const element of [first!, next!, field!])
+    element.addEventListener('keydown', event =>
+      heard.push(`${element.localName} ${(event as KeyboardEvent).key}`),
+    )
+  addEventListener('keydown', ignoreHeldKey, { capture: true })
+  let now = 0
+  const press = (element: Element, key: string, after: number) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+    Object.defineProperty(event, 'timeStamp', { value: (now += after) })
+    element.dispatchEvent(event)
+  }
+  press(first!, 'Enter', 1000)
+  press(next!, 'Enter', 130)
+  press(next!, 'Enter', 130)
+  press(next!, 'Enter', 400)
+  press(first!, '1', 130)
+  press(next!, '1', 130)
+  press(next!, '2', 130)
+  press(field!, '2', 130)
+  removeEventListener('keydown', ignoreHeldKey, { capture: true })
+  expect(heard).toEqual(['button Enter', 'section Enter', 'button 1', 'section 2', 'textarea 2'])
 })
