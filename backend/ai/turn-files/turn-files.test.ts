@@ -431,13 +431,17 @@ test("an undo writes nothing in a new folder at a renamed project's old path", a
   expect(Object.keys(readAll())).toEqual(['cache/index'])
 })
 
-test("what programs write in the home folder isn't listed as the change of a turn", async () => {
-  rmSync(path('.git'), { recursive: true })
+test.each<[string, () => void]>([
+  ['home folder', () => rmSync(path('.git'), { recursive: true })],
+  ['home folder with a repository for dotfiles', () => git('config', 'status.showUntrackedFiles', 'no')],
+])("what programs write in a %s isn't listed as the change of a turn", async (_, prepare) => {
+  write('.cache/state', 'old')
+  prepare()
   vi.stubEnv('HOME', root)
   await files.keepUncommitted()
   vi.stubEnv('HOME', undefined)
   edit('1', 'new', 'made')
-  run(() => write('.history', 'a key'))
+  run(() => ['.history', '.cache/state', '.cache/more'].forEach(name => write(name, 'a key')))
   expect((await files.summarize('turn'))!.fileList).toMatchObject([{ path: path('new') }])
 })
 
