@@ -834,10 +834,16 @@ test("summarizing a turn with very much text doesn't block the event loop", asyn
   expect(JSON.stringify(changes).length).toBeLessThan(2_000_000)
 })
 
-test('a change of the right to run is told, though the text is the same', async () => {
+test('a change of the right to run is told, though the text is the same, but not for a renamed file', async () => {
   await files.keepUncommitted()
-  run(() => chmodSync(path('a'), 0o755))
+  run(() => {
+    chmodSync(path('a'), 0o755)
+    renameSync(path('long'), path('moved'))
+  })
   const changes = await files.summarize('turn')
   const texts = { oldText: '(not executable)', newText: '(executable)' }
-  expect(changes!.fileList).toMatchObject([{ path: path('a'), kind: 'modified', ...texts }])
+  expect(changes!.fileList).toMatchObject([
+    { path: path('a'), kind: 'modified', ...texts },
+    { path: path('moved'), oldText: read('moved'), newText: read('moved') },
+  ])
 })
