@@ -539,6 +539,20 @@ test('later turns can be undone one by one, without a question', async () => {
   }
 })
 
+test('a turn that can only be redone after an earlier one says so', async () => {
+  for (const turnId of ['first', 'second']) {
+    files.begin(turnId)
+    await files.keepUncommitted()
+    edit(turnId, 'a', `${read('a')}${turnId}\n`)
+    await files.summarize(turnId)
+  }
+  const after = read('a')
+  for (const turnId of ['first', 'second']) await undo(true, files, turnId)
+  await expect(files.redo('second')).rejects.toThrow('Redo the earlier turn first')
+  for (const turnId of ['first', 'second']) await files.redo(turnId)
+  expect(read('a')).toBe(after)
+})
+
 const move = (from: string, to: string) => () => renameSync(path(from), path(to))
 const remove = (name: string) => () => rmSync(path(name))
 test.each<[what: string, turns: (() => void)[], undone: number[], left: Record<string, string>]>([
