@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { errors, page, project, prompt, reopen, said } from '../support/ai-pane.ts'
@@ -83,18 +83,20 @@ test('an undo asks the person about files in which somebody else has written', a
   await prompt().click()
   await page.keyboard.type('edit notes.md again')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Allow', exact: false }).first().click()
+  const allow = page.getByRole('button', { name: 'Allow', exact: false }).first()
+  await allow.waitFor()
+  writeFileSync(notes, 'mine\nbefore\n')
+  await allow.click()
   const undo = page.getByRole('button', { name: 'Undo', exact: true }).last()
   await undo.waitFor()
-  appendFileSync(notes, 'mine\n')
   const dialog = page.getByRole('dialog', { name: 'Which files go back?' })
   await undo.click()
   await dialog.getByText('mine').waitFor()
-  // The focused button leaves what somebody has written since the turn.
+  // The focused button leaves what somebody else has written.
   await page.keyboard.press('Enter')
   await dialog.waitFor({ state: 'detached' })
   await page.getByText('Nothing was undone').first().waitFor()
-  expect(readFileSync(notes, 'utf8')).toBe('before\nagain\nmine\n')
+  expect(readFileSync(notes, 'utf8')).toBe('mine\nbefore\nagain\n')
   await undo.click()
   await dialog.getByRole('button', { name: 'Put back: ' }).click()
   await dialog.getByRole('button', { name: 'Put back all' }).click()

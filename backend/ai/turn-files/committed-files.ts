@@ -7,6 +7,7 @@ import { findRepositoryFolder } from '../../git/branch-of-folder.ts'
 import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
 import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { FILTERED } from '../../git/worktrees/filtered-files.ts'
+import { hidesNewFiles } from '../../git/worktrees/worktree-changes.ts'
 import { canRun, type FileState, MAX_KEPT, NOT_KEPT, toFileState, toLinkState } from './file-state.ts'
 
 /**
@@ -33,6 +34,16 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
 const splitNames = (output: string): string[] => output.split('\0').filter(Boolean)
 const isFolder = (name: string) => name.endsWith('/')
 const OTHERS = ['ls-files', '--others', '--exclude-standard', '-z']
+/**
+ * Lists the new files of a repository, or those that don't count as its work: ignored ones, and all new ones if the person has git
+ * hide them. That is usual for a repository in the home folder, where programs keep writing files of their own.
+ */
+async function listOthers(root: string, which: 'new' | 'ignored'): Promise<string[]> {
+  const isHidden = await hidesNewFiles(root)
+  if (which === 'new') return isHidden ? [] : splitNames(await runGit(root, OTHERS))
+  const all = ['ls-files', '--others', '-z']
+  return splitNames(await runGit(root, [...(isHidden ? all : [...OTHERS, '--ignored']), '--directory']))
+}
 
 /** Returns the names of a file and of all folders around it, as git lists them. */
 const namesAround = (name: string): string[] => [
@@ -73,7 +84,7 @@ async function listFiles(root: string): Promise<{ files: string[]; ignored: stri
 async function listChangedNames({ root, commit }: Checkout): Promise<string[]> {
   const diff = ['diff', '--name-only', '--no-relative', '--no-renames', '--ignore-submodules', '-z']
   const changed = await runGit(root, [...diff, commit!, '--'])
-  return splitNames(changed + (await runGit(root, OTHERS)))
+  return [...splitNames(changed), ...(await listOthers(root, 'new'))]
 }
 function keepFiles({ root, ignored }: Checkout, names: readonly string[]): string[] {
   const known = new Set(ignored)
@@ -123,7 +134,7 @@ export async function findCheckouts(folder: string): Promise<(Checkout & { files
     }
     const [names, ignored, filtered] = await Promise.all([
       listChangedNames(checkout),
-      runGit(root, [...OTHERS, '--ignored', '--directory']).then(splitNames),
+      listOthers(root, 'ignored'),
       runGit(root, ['ls-files', '-z', '--', ...FILTERED]).then(splitNames),
     ])
     folders.push(...(await findNested(root, names)))

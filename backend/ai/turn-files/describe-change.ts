@@ -8,9 +8,9 @@ const toText = (bytes: Buffer) => (isText(bytes) ? bytes.toString('utf8') : '(bi
 type Content = Pick<FileState, 'bytes' | 'digest'>
 export function changedTexts(before: Content, after: Content): Pick<ChangedFile, 'oldText' | 'newText'> {
   const [old, now] = [before.bytes, after.bytes]
+  const [oldText, newText] = [describeKind(before.digest), describeKind(after.digest)]
   // Only the right to run has changed, or a file became a link.
-  if (old && now?.equals(old))
-    return { oldText: describeKind(before.digest), newText: describeKind(after.digest) }
+  if (old && now?.equals(old) && oldText !== newText) return { oldText, newText }
   return { oldText: old && toText(old), newText: now ? toText(now) : '' }
 }
 

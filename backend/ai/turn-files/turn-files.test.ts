@@ -431,13 +431,17 @@ test("an undo writes nothing in a new folder at a renamed project's old path", a
   expect(Object.keys(readAll())).toEqual(['cache/index'])
 })
 
-test("what programs write in the home folder isn't listed as the change of a turn", async () => {
-  rmSync(path('.git'), { recursive: true })
+test.each<[string, () => void]>([
+  ['home folder', () => rmSync(path('.git'), { recursive: true })],
+  ['home folder with a repository for dotfiles', () => git('config', 'status.showUntrackedFiles', 'no')],
+])("what programs write in a %s isn't listed as the change of a turn", async (_, prepare) => {
+  write('.cache/state', 'old')
+  prepare()
   vi.stubEnv('HOME', root)
   await files.keepUncommitted()
   vi.stubEnv('HOME', undefined)
   edit('1', 'new', 'made')
-  run(() => write('.history', 'a key'))
+  run(() => ['.history', '.cache/state', '.cache/more'].forEach(name => write(name, 'a key')))
   expect((await files.summarize('turn'))!.fileList).toMatchObject([{ path: path('new') }])
 })
 
@@ -533,6 +537,20 @@ test('later turns can be undone one by one, without a question', async () => {
     expect(await files.revert(`turn-${at}`)).toEqual({ unclear: [], restored: 1, left: [] })
     expect(read('a')).toBe(texts[at])
   }
+})
+
+test('a turn that can only be redone after an earlier one says so', async () => {
+  for (const turnId of ['first', 'second']) {
+    files.begin(turnId)
+    await files.keepUncommitted()
+    edit(turnId, 'a', `${read('a')}${turnId}\n`)
+    await files.summarize(turnId)
+  }
+  const after = read('a')
+  for (const turnId of ['first', 'second']) await undo(true, files, turnId)
+  await expect(files.redo('second')).rejects.toThrow('Redo the earlier turn first')
+  for (const turnId of ['first', 'second']) await files.redo(turnId)
+  expect(read('a')).toBe(after)
 })
 
 const move = (from: string, to: string) => () => renameSync(path(from), path(to))
@@ -830,10 +848,16 @@ test("summarizing a turn with very much text doesn't block the event loop", asyn
   expect(JSON.stringify(changes).length).toBeLessThan(2_000_000)
 })
 
-test('a change of the right to run is told, though the text is the same', async () => {
+test('a change of the right to run is told, though the text is the same, but not for a renamed file', async () => {
   await files.keepUncommitted()
-  run(() => chmodSync(path('a'), 0o755))
+  run(() => {
+    chmodSync(path('a'), 0o755)
+    renameSync(path('long'), path('moved'))
+  })
   const changes = await files.summarize('turn')
   const texts = { oldText: '(not executable)', newText: '(executable)' }
-  expect(changes!.fileList).toMatchObject([{ path: path('a'), kind: 'modified', ...texts }])
+  expect(changes!.fileList).toMatchObject([
+    { path: path('a'), kind: 'modified', ...texts },
+    { path: path('moved'), oldText: read('moved'), newText: read('moved') },
+  ])
 })

@@ -250,7 +250,14 @@ export class TurnFiles extends TurnRecord {
     if (!undone.length) throw new Error('Orvo has no copy of what was undone.')
     const files = undone.filter(({ path, was }) => !isAsBefore(path, was!))
     const changed = files.filter(({ after, path }) => !isAsBefore(path, after!))
-    if (changed.length) throw changedSince(changed.map(({ path }) => this.nameOf(path)))
+    if (changed.length) {
+      const isUndoneBefore = changed.some(({ path }) => {
+        const file = this.kept.find(turnId, path)
+        return file && this.findUndone(file)
+      })
+      const names = changed.map(({ path }) => this.nameOf(path))
+      throw changedSince(names, isUndoneBefore ? 'Redo the earlier turn first' : undefined)
+    }
     await this.putBack(id, files)
     await this.stage(new Map(files.flatMap(({ path, staged }) => (staged ? [[path, staged]] : []))))
     // Without this, the next undo of the turn would add to these copies.
