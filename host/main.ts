@@ -72,6 +72,8 @@ function explain(error: unknown): string | null {
   // The following errors are recognized by the browser's messages.
   if (message.includes('No usable sandbox'))
     return "The browser that shows Orvo's window can't confine its pages here: install the package chromium-sandbox, then start again."
+  if (/No space left on device|Disk quota exceeded/i.test(message))
+    return "The disk is full, so the browser that shows Orvo's window can't start. Free some space, then start again."
   if (!/Missing X server|platform failed to initialize|connect to Wayland display/.test(message)) return null
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   const named = WAYLAND_DISPLAY || DISPLAY
