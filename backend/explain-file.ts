@@ -10,7 +10,6 @@ const REASONS: Record<string, string> = {
   EISDIR: 'is a folder',
   ENOTDIR: 'lies in something that is no folder',
   ENOSPC: 'has no room: the disk is full',
-  EDQUOT: 'has no room: you have used all the space that you are allowed on this disk',
 }
 
 /** Explains in plain words why a file couldn't be read or written. Null for errors that aren't about a file. */
