@@ -31,6 +31,8 @@ async function main(): Promise<void> {
   setOwnShell()
   const profile = profileFolder()
   mkdirSync(profile, { recursive: true, mode: 0o700 })
+  // The folder of the start may be deleted while Orvo is open, and git fails in a deleted folder.
+  process.chdir(profile)
 
   const argv = process.argv.slice(2)
   const early: string[][] = []
@@ -58,7 +60,7 @@ async function main(): Promise<void> {
   })
 }
 
-const UNWRITABLE = /^(EACCES|EPERM|EROFS|ENOSPC|EDQUOT):/
+const UNWRITABLE = /^(EACCES|EPERM|EROFS|ENOSPC):/
 /** A sentence for errors that the person can fix; null for others. */
 function explain(error: unknown): string | null {
   const isExplained = [BrowserMissingError, InstanceSilentError, ForeignLockError].some(

@@ -26,9 +26,19 @@ export function makeTestFolder(): string {
   return folder
 }
 
+/** Ends the application when the tests are killed. It would otherwise run on unseen, with its browser. */
+function endWithTests(host: ChildProcess): void {
+  // The pipe to this shell closes with the process that runs the tests.
+  const watcher = spawn('sh', ['-c', 'read _; kill "$1"', 'sh', String(host.pid)], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  host.once('exit', () => watcher.kill('SIGKILL'))
+}
+
 export function startHost(folder: string, args: string[] = [], env: NodeJS.ProcessEnv = {}): ChildProcess {
   const home = join(folder, 'home')
-  return spawn(process.execPath, [join(root, 'dist', 'app', 'main.js'), ...args], {
+  const host = spawn(process.execPath, [join(root, 'dist', 'app', 'main.js'), ...args], {
     stdio: ['ignore', 'ignore', 'pipe'],
     env: {
       ...personVariables(home),
@@ -40,6 +50,8 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
       ...env,
     },
   })
+  endWithTests(host)
+  return host
 }
 
 /** Connects to the window whose host has written its address to the test's folder. */

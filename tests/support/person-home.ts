@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join, resolve } from 'node:path'
-import { isRunning } from '@system/processes.ts'
+import { readProcess } from '@system/processes.ts'
 import { sendSignal } from '@system/runs.ts'
 
 const root = resolve(import.meta.dirname, '..', '..')
@@ -69,10 +69,12 @@ export function watchPerson(home: string): () => void {
   const before = read()
   return () => {
     const pids = (readOrNull(join(home, THEIRS)) ?? '').split('\n').filter(Boolean).map(Number)
-    const ended = pids.filter(pid => !isRunning(pid))
-    for (const pid of pids) sendSignal(pid, 'SIGKILL')
+    // The id of an ended program may belong to another one by now.
+    const running = pids.filter(pid => readProcess(pid)?.name === 'sleep')
+    for (const pid of running) sendSignal(pid, 'SIGKILL')
     for (const name of [THEIRS, '.service']) rmSync(join(home, name), { force: true })
-    if (ended.length) throw new Error(`The application has ended ${ended.length} programs of the person.`)
+    const ended = pids.length - running.length
+    if (ended) throw new Error(`The application has ended ${ended} programs of the person.`)
     const after = read()
     const changed = Object.keys(FILES).filter(name => before[name] !== after[name])
     if (changed.length)
