@@ -1,6 +1,11 @@
+/** Words for a password in several languages, as the names of variables have them: without accents. */
+export const PASSWORD_WORDS =
+  'pass(?:word|wd|phrase|code|wort|e)?|kennwort|motdepasse|mdp|contrasena|clave|senha|sifre|parola?|haslo|heslo|wachtwoord|losenord|salasana'
 /** Words in the name of a variable or argument that mark its value as a secret. */
-const SECRET_WORDS =
-  /^(api|access|secret|private)?keys?$|^tokens?$|^secrets?$|^pass(word|wd|phrase|code)?$|^pwd$|^credentials?$|^pat$|^cookies?$/i
+const SECRET_WORDS = new RegExp(
+  `^(?:(?:api|access|secret|private)?keys?|tokens?|secrets?|${PASSWORD_WORDS}|pwd|credentials?|pat|cookies?)$`,
+  'i',
+)
 const LAST_WORDS = /^auth(orization)?$/i
 /** Names with these last words describe a secret, but don't contain it. */
 const ABOUT_WORDS = /^(path|file|dir|url|uri|host|name|type|mode|id|length|size|ttl|expiry)$/i
