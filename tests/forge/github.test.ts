@@ -31,6 +31,8 @@ beforeAll(async () => {
     ORVO_GITHUB_ADDRESS: seeded.forge.base,
     ORVO_GITHUB_CLIENT_ID: 'test',
   })
+  // Both have the backend look at the forge. Trusted first, the folder has no project yet, and so only one look asks anything.
+  await backend.invoke('trust_git_repository', { cwd: seeded.app })
   await backend.invoke('add_project', { path: seeded.app })
   await backend.event('git:pull-request-signals')
 })
