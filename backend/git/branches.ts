@@ -3,7 +3,7 @@ import { runAlone } from './alone.ts'
 import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
 import { publish } from './push.ts'
-import { findFollower, NETWORK, requireRemote } from './remote-names.ts'
+import { fetchFrom, findFollower, NETWORK, requireRemote } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -181,7 +181,7 @@ export async function deleteRemoteBranch(
   } catch (error) {
     if (!/stale info/.test((error as GitError).output)) throw error
     // Somebody pushed to the branch. Fetches the new commits, so that the person sees them before deciding again.
-    await runGit(root, ['fetch', '--quiet', '--prune', remote], NETWORK)
+    await fetchFrom(root, [remote])
     if (await findCommit(root, `refs/remotes/${remote}/${name}`))
       throw new GitError(`Somebody has pushed to ${name} since. Look at it again before you delete it.`)
   }

@@ -1,5 +1,5 @@
 import { findCommit } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError, type GitOptions, runGit } from './run-git.ts'
 
 /** Options for git commands that call a remote. */
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
@@ -52,4 +52,27 @@ export async function findFollower(root: string, theirs: string): Promise<{ name
     const followed = upstream || `refs/remotes/${(await listRemotes(root))[0]}/${name}`
     if (followed === theirs) return { name, isNew: false }
   }
+}
+
+/**
+ * Tells if a fetch would write more than remote branches: notes, tags or local branches, as in a mirror. Some of them may not be at the
+ * remote yet.
+ */
+export async function fetchesIntoOwn(root: string): Promise<boolean> {
+  const settings = await runGit(root, ['config', '--get-regexp', String.raw`^remote\..*\.fetch$`], {
+    goodCodes: [1],
+  })
+  return /:(?!refs\/remotes\/)\S+$/m.test(settings)
+}
+/**
+ * Fetches, and forgets the branches that were deleted at the remote. Never deletes the person's own tags, notes and branches, as git
+ * does with some settings if the remote doesn't have them.
+ */
+export async function fetchFrom(
+  root: string,
+  which: readonly string[],
+  options: GitOptions = NETWORK,
+): Promise<void> {
+  const prune = (await fetchesIntoOwn(root)) ? '--no-prune' : '--prune'
+  await runGit(root, ['fetch', '--quiet', prune, '--no-prune-tags', ...which], options)
 }

@@ -202,6 +202,27 @@ test('a push ends a fetch that nobody asked for', async () => {
   expect(repo.git('-C', remote, 'log', '--format=%s', 'main')).toBe('first\n')
 })
 
+test("a fetch deletes no tags, notes or branches that weren't pushed yet", async () => {
+  repo.commit('first')
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.git('config', 'fetch.prune', 'true')
+  repo.git('config', 'fetch.pruneTags', 'true')
+  repo.git('tag', '--annotate', 'v2', '--message', 'Second')
+  repo.git('notes', 'add', '--message', 'Reviewed')
+  const before = repo.git('for-each-ref')
+  for (const into of [
+    'refs/remotes/origin/*:refs/remotes/origin/*',
+    'refs/notes/*:refs/notes/*',
+    'refs/*:refs/*',
+  ]) {
+    repo.git('config', '--add', 'remote.origin.fetch', `+${into}`)
+    for (const unasked of [true, false]) await remoteChanges.fetchRepository({ cwd, limit: 1, unasked })
+    expect(repo.git('for-each-ref')).toBe(before)
+  }
+})
+
 test.each([
   ['pull.ff', 'only', null],
   ['pull.rebase', 'true', 1],

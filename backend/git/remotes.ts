@@ -4,7 +4,7 @@ import { currentBranch, requireStill } from './current-branch.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { push } from './push.ts'
-import { listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
+import { fetchesIntoOwn, fetchFrom, listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, type GitOptions, runGit } from './run-git.ts'
@@ -23,7 +23,7 @@ export interface WithSnapshot {
 type Answer = Promise<GitRepoSnapshot | null>
 
 async function fetch(root: string, options: GitOptions = NETWORK): Promise<void> {
-  if ((await listRemotes(root)).length) await runGit(root, ['fetch', '--all', '--prune', '--quiet'], options)
+  if ((await listRemotes(root)).length) await fetchFrom(root, ['--all'], options)
 }
 const conflictError = (path: string) =>
   new GitError(
@@ -111,7 +111,7 @@ async function mergeUpstream(
 async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
-  if (exchange.news !== 'known') await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
+  if (exchange.news !== 'known') await fetchFrom(root, [])
   const asked = exchange.withMerge ? '--no-rebase' : how
   await mergeUpstream(root, branch, asked ?? (await findPullWay(root, branch)), exchange)
 }
@@ -134,6 +134,8 @@ export async function fetchRepository({
 }: WithSnapshot & { unasked?: boolean }): Answer {
   if (!isUnasked) return await fetchAsked(request)
   const { root, commonDir } = await requireRepository(request.cwd)
+  // Such a fetch may replace notes or branches that weren't pushed yet, so only the person begins it.
+  if (await fetchesIntoOwn(root)) return await readRepoSnapshot(request)
   const own = new AbortController()
   unasked.get(commonDir)?.abort()
   unasked.set(commonDir, own)
@@ -156,7 +158,7 @@ export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) =
   const branch = await currentBranch(root)
   // Other remotes aren't asked, because one that can't be reached would keep this branch from being synced.
   if (exchange.news !== 'known' && (await readGitStatus({ root }, 'normal')).upstream)
-    await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
+    await fetchFrom(root, [])
   // Another branch may have been checked out during the fetch. The status below has to be that of the same branch.
   await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind)
