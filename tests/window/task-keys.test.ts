@@ -68,8 +68,10 @@ test('text goes to the comment after editing a title, and to the next title afte
     await page.waitForTimeout(times ? 30 : 400)
   }
   await keyboard.up('Enter')
-  await page.getByRole('dialog', { name: /^Delete task/ }).waitFor()
-  await keyboard.press('Enter')
+  await page
+    .getByRole('dialog', { name: /^Delete task/ })
+    .getByRole('button', { name: 'Delete' })
+    .click()
   await card.waitFor({ state: 'detached' })
 })
 
