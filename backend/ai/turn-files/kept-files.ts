@@ -103,6 +103,12 @@ export class KeptFiles {
       .sql.prepare('UPDATE ai_file SET after = ?, state = ? WHERE thread = ? AND turn = ? AND path = ?')
       .run(file.after, toState(file), this.threadId, file.turnId, file.path)
   }
+  /** Moves a change to the end of the order. */
+  moveToEnd({ path, turnId }: KeptFile): void {
+    this.database()
+      .sql.prepare('UPDATE ai_file SET rowid = ? WHERE thread = ? AND turn = ? AND path = ?')
+      .run(this.nextOrder, this.threadId, turnId, path)
+  }
   /** Removes a file, or all files of a turn. */
   remove(turnId: string, path: string | null = null): void {
     this.database()

@@ -524,6 +524,20 @@ test('an edit that follows the undo of an earlier turn is undone without bringin
   expect(read('a')).toBe(OLD)
 })
 
+test('an edit after the undo of an earlier turn is undone, also if the person had put that file back before', async () => {
+  await files.keepUncommitted()
+  for (const name of ['a', 'windows']) edit(name, name, NEW)
+  await files.summarize('turn')
+  files.begin('next')
+  await files.keepUncommitted()
+  write('a', OLD)
+  await undo(true)
+  edit('2', 'a', `${OLD}more\n`)
+  await files.summarize('next')
+  await undo(true, files, 'next')
+  expect(read('a')).not.toContain('more')
+})
+
 test('later turns can be undone one by one, without a question', async () => {
   const texts = [OLD, `${OLD}more\n`, `${OLD}more\nand more\n`]
   for (const [at, text] of texts.slice(1).entries()) {

@@ -221,6 +221,11 @@ export class TurnFiles extends TurnRecord {
       throw error
     }
     this.database().transaction(() => {
+      // What a running turn has still to change isn't among what was undone now, also where the file was as before already.
+      for (const { path } of present) {
+        const running = this.findRunning(path)
+        if (running) this.kept.moveToEnd(running)
+      }
       for (const file of undone) {
         const { order, since = order, was } = file
         const earlier = this.findUndone(file)!
@@ -271,6 +276,10 @@ export class TurnFiles extends TurnRecord {
   private nameOf(path: string): string {
     return relative(this.folder(), path)
   }
+  /** Finds the change that a running turn makes at a path. */
+  private findRunning(path: string): KeptFile | undefined {
+    return this.kept.listAt(path).find(({ after }) => after === null)
+  }
   private async putBack(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const { documents } = this.database()
     const id = this.idOf(turnId)
@@ -292,7 +301,7 @@ export class TurnFiles extends TurnRecord {
     for (const { path } of files) {
       lastEdits.set(path, { threadId: null, atMs: Date.now() })
       // For a turn that runs meanwhile, this is the old content now.
-      const running = this.kept.listAt(path).find(({ after }) => after === null)
+      const running = this.findRunning(path)
       const found = readFileState(path)
       if (running && found) this.kept.add(running.turnId, path, found, { ...running, was: found.digest })
     }
