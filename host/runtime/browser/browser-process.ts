@@ -27,9 +27,14 @@ const FEATURES_OFF = [
   'OptimizationHints',
   'AutofillServerCommunication',
   'NetworkTimeServiceQuerying',
+  // These have the browser ask its vendor at every start whether its address bar, which Orvo lacks, may offer AI.
+  'AimServerEligibilityEnabled',
+  'AimServerRequestOnStartupEnabled',
 ]
 /** The browser would ask whether our own page may access this computer; accepting would allow all web pages to do so. */
 const PLAIN_FEATURES_OFF = ['LocalNetworkAccessChecks']
+/** An address that never answers. It is on this computer, because requests to others would go to a company's proxy. */
+const NOWHERE = 'https://localhost:1'
 const QUIET = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -39,8 +44,10 @@ const QUIET = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-search-engine-choice-screen',
-  // The browser would ask its vendor at every start who is signed in. Pages can still sign in.
-  '--gaia-url=https://nobody.invalid',
+  // The browser would ask its vendor at every start who is signed in, and for a number that only push messages need. Pages can still
+  // sign in.
+  `--gaia-url=${NOWHERE}`,
+  `--gcm-checkin-url=${NOWHERE}`,
   // A minimized window still needs events of agents and terminals in time.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
@@ -53,7 +60,7 @@ const QUIET = [
 // The browser refuses to run as root with its sandbox.
 const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
 /** Hosts that the browser would contact on its own. */
-const UNREACHED = ['nobody.invalid', 'update.googleapis.com', 'clients2.google.com']
+const UNREACHED = ['update.googleapis.com', 'clients2.google.com']
 const SHARED_MEMORY = 3.8 * 2 ** 30
 const CLOSING_MS = 5000
 
