@@ -10,8 +10,8 @@ export interface GitLogin {
   username: string
   token: string
   /**
-   * Beginning of the remote's address if that holds a user name and a password, as in "https://ann:secret@". Git would use only
-   * these, and never ask for the token.
+   * The remote's address without its path, if it holds a user name and a password, as in "https://ann:secret@forge.example/". Git would
+   * use only these, and never ask for the token.
    */
   inAddress?: string
 }
@@ -41,7 +41,9 @@ function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
         `!f() { test "$1" = get && printf "username=%s\\npassword=%s\\n" "$${user}" "$${secret}"; }; f`,
       ],
     )
-    if (inAddress) settings.push([`url.${new URL(origin).protocol}//.insteadOf`, inAddress])
+    // The host is named, because the person may have the same password at another one.
+    if (inAddress)
+      settings.push([`url.${new URL(origin).protocol}//${new URL(inAddress).host}/.insteadOf`, inAddress])
   }
   const before = Number(process.env.GIT_CONFIG_COUNT) || 0
   for (const [i, [name, value]] of settings.entries())
@@ -63,7 +65,9 @@ const NO_ACCESS = /\b403\b|Repository not found|not found/i
 const textOf = ({ message, output = '' }: Partial<GitError>) => `${message}\n${output}`
 /** Tells if the remote has refused a command for lack of a login, or of a login with access. */
 export const isRefused = (error: Partial<GitError>): boolean =>
-  error.reason === 'noPushRight' || SIGNED_OUT.test(textOf(error)) || NO_ACCESS.test(textOf(error))
+  ['noPushRight', 'tokenRefused'].includes(error.reason!) ||
+  SIGNED_OUT.test(textOf(error)) ||
+  NO_ACCESS.test(textOf(error))
 /**
  * Tells if the remote has refused a push before it knew whose it was. Only then it may be tried again with a forge account. Otherwise,
  * the push of one person would be repeated as another one's.
@@ -107,9 +111,11 @@ export async function runAtForge(
   } catch (error) {
     const mayTry = (isPush ? isPushUnnamed : isRefused)(error as GitError)
     if (remoteStop.getStore()?.aborted || !mayTry) throw error
-    return await second().catch((next: unknown) => {
-      const refusal = isPush ? next : error
-      throw findRefusedToken(refusal, [login]) ?? refusal
+    return await second().catch((later: unknown) => {
+      // The token's refusal tells more than that of the own login. But any other failure is the remote's answer to a login that it
+      // accepts, such as a deleted branch.
+      const failure = !isPush && isRefused(later as GitError) ? error : later
+      throw findRefusedToken(failure, [login]) ?? failure
     })
   }
 }

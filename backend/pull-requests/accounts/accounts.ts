@@ -277,7 +277,9 @@ export class ForgeAccounts {
     const origin = await this.findWebOrigin(address)
     if (!origin) return []
     const logins = (await this.list()).filter(account => isSameForge(account, origin))
-    const found = await Promise.all(logins.map(({ login }) => this.gitLogin({ ...origin, login })))
+    const found = await Promise.all(
+      logins.map(({ login }) => this.gitLogin({ ...origin, login, url: address })),
+    )
     return found.filter(login => login !== null)
   }
   private async findWebOrigin(address: string): Promise<ForgeRef | null> {
@@ -307,7 +309,7 @@ export class ForgeAccounts {
     const { login } = connected
     // Git needs a user name as well. Most forges accept any name together with a token.
     const username = use.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
-    const [inAddress] = /^https?:\/\/[^/@]*:[^/]+@/.exec(use.url ?? '') ?? []
+    const [inAddress] = /^https?:\/\/[^/@]*:[^/]+@[^/]+\//.exec(use.url ?? '') ?? []
     return { origin: webBase(use), username, token: login.token, inAddress }
   }
 
