@@ -109,7 +109,8 @@ test.each(['SSL_CERT_FILE', 'NODE_EXTRA_CA_CERTS', 'http.sslCAInfo'])(
     vi.stubEnv('GIT_SSL_CAINFO', '')
     vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'gitconfig'))
     const ofGit = named === 'http.sslCAInfo' ? files.known : files.other
-    writeFileSync(join(folder, 'gitconfig'), `[http]\n\tsslCAInfo = ${ofGit}\n`)
+    writeFileSync(join(folder, 'gitconfig'), '[include]\n\tpath = company\n')
+    writeFileSync(join(folder, 'company'), `[http]\n\tsslCAInfo = ${ofGit}\n`)
     const server = await listen(
       createSecureServer(makeServerCertificate(['desk.local', '127.0.0.1'], known), (_, response) =>
         response.end('reached'),

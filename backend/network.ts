@@ -4,6 +4,7 @@ import { createSecureContext, type SecureContext } from 'node:tls'
 import { promisify } from 'node:util'
 import type { Agent, Dispatcher } from 'undici'
 import { findProxies, type Proxies, isSparedAddress, readAuthorities } from '@system/network.ts'
+import { isOnlyOffered } from '@system/programs.ts'
 import { learnLoginEnvironment } from './login-environment.ts'
 
 /** The types of `fetch` lack this field, which Node.js accepts. */
@@ -15,9 +16,11 @@ type Connected = RequestInit & { dispatcher: Dispatcher }
  */
 async function readGitAuthorities(): Promise<string[]> {
   const read = async (scope: string) => {
-    const args = ['config', scope, '--type=path', '--get', 'http.sslCAInfo']
-    return (await promisify(execFile)('git', args)).stdout.trim()
+    const args = ['config', scope, '--includes', '--type=path', '--get', 'http.sslCAInfo']
+    return (await promisify(execFile)('git', args, { windowsHide: true })).stdout.trim()
   }
+  // macOS would open a window that offers to install git.
+  if (await isOnlyOffered('git')) return []
   try {
     const named = process.env.GIT_SSL_CAINFO || (await read('--global').catch(() => read('--system')))
     return [await readFile(named, 'utf8')]
