@@ -66,7 +66,8 @@ export async function fetchesIntoOwn(root: string): Promise<boolean> {
 }
 /**
  * Fetches, and forgets the branches that were deleted at the remote. Never deletes the person's own tags, notes and branches, as git
- * does with some settings if the remote doesn't have them.
+ * does with some settings if the remote doesn't have them. FETCH_HEAD stays as well: the person may have fetched somebody's branch by
+ * its address, and be about to merge it.
  */
 export async function fetchFrom(
   root: string,
@@ -74,5 +75,6 @@ export async function fetchFrom(
   options: GitOptions = NETWORK,
 ): Promise<void> {
   const prune = (await fetchesIntoOwn(root)) ? '--no-prune' : '--prune'
-  await runGit(root, ['fetch', '--quiet', prune, '--no-prune-tags', ...which], options)
+  const keeps = [prune, '--no-prune-tags', '--no-write-fetch-head']
+  await runGit(root, ['fetch', '--quiet', ...keeps, '--', ...which], options)
 }

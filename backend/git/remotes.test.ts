@@ -194,9 +194,9 @@ test('a push ends a fetch that nobody asked for', async () => {
   repo.git('remote', 'add', 'origin', remote)
   repo.git('remote', 'add', 'away', 'ssh://nowhere/repo')
   repo.git('config', 'remote.pushDefault', 'origin')
-  repo.git('config', 'core.sshCommand', 'sleep 30; false')
+  repo.git('config', 'core.sshCommand', 'touch .git/calls; sleep 30; false')
   const fetch = remoteChanges.fetchRepository({ cwd, limit: 1, unasked: true })
-  await expect.poll(() => existsSync(join(cwd, '.git/FETCH_HEAD'))).toBe(true)
+  await expect.poll(() => existsSync(join(cwd, '.git/calls'))).toBe(true)
   await remoteChanges.pushRepository({ cwd, limit: 1 })
   expect((await fetch)!.summary).toMatchObject({ branch: 'main' })
   expect(repo.git('-C', remote, 'log', '--format=%s', 'main')).toBe('first\n')
@@ -206,12 +206,14 @@ test("a fetch deletes no tags, notes or branches that weren't pushed yet", async
   repo.commit('first')
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', remote)
-  repo.git('remote', 'add', 'origin', remote)
+  for (const name of ['origin', 'fork']) repo.git('remote', 'add', name, remote)
   repo.git('config', 'fetch.prune', 'true')
   repo.git('config', 'fetch.pruneTags', 'true')
   repo.git('tag', '--annotate', 'v2', '--message', 'Second')
   repo.git('notes', 'add', '--message', 'Reviewed')
-  const before = repo.git('for-each-ref')
+  repo.git('fetch', '-q', '.', 'main')
+  const readRefs = () => repo.git('for-each-ref') + readFileSync(join(cwd, '.git', 'FETCH_HEAD'), 'utf8')
+  const before = readRefs()
   for (const into of [
     'refs/remotes/origin/*:refs/remotes/origin/*',
     'refs/notes/*:refs/notes/*',
@@ -219,7 +221,7 @@ test("a fetch deletes no tags, notes or branches that weren't pushed yet", async
   ]) {
     repo.git('config', '--add', 'remote.origin.fetch', `+${into}`)
     for (const unasked of [true, false]) await remoteChanges.fetchRepository({ cwd, limit: 1, unasked })
-    expect(repo.git('for-each-ref')).toBe(before)
+    expect(readRefs()).toBe(before)
   }
 })
 

@@ -22,8 +22,27 @@ export interface WithSnapshot {
 }
 type Answer = Promise<GitRepoSnapshot | null>
 
+/**
+ * Fetches from the same remotes as `git fetch --all`, one by one: with that option, git writes FETCH_HEAD in any case. A remote that
+ * fails keeps no other from being asked.
+ */
 async function fetch(root: string, options: GitOptions = NETWORK): Promise<void> {
-  if ((await listRemotes(root)).length) await fetchFrom(root, ['--all'], options)
+  const skips = [
+    'config',
+    '--type=bool',
+    '--get-regexp',
+    String.raw`^remote\..*\.skip(defaultupdate|fetchall)$`,
+  ]
+  const skipped = (await runGit(root, skips, { goodCodes: [1] })).split('\n')
+  const isSkipped = (name: string) =>
+    skipped.some(line => line.startsWith(`remote.${name}.skip`) && line.endsWith(' true'))
+  const failures: unknown[] = []
+  for (const name of await listRemotes(root)) {
+    if (isSkipped(name)) continue
+    await fetchFrom(root, [name], options).catch((error: unknown) => failures.push(error))
+    if (options.signal?.aborted || reasonOf(failures.at(-1)) === 'stopped') break
+  }
+  if (failures.length) throw failures.at(-1)
 }
 const conflictError = (path: string) =>
   new GitError(
