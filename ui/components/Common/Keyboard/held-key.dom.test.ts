@@ -1,8 +1,15 @@
-import { beforeEach, expect, test } from 'vitest'
-import { ignoreHeldKey } from './held-key.ts'
+import { effectScope } from 'vue'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { useHeldKeys } from './held-key.ts'
 
-// Otherwise, the first key would seem to be the last one of the test before, pressed twice.
-beforeEach(() => ignoreHeldKey(new KeyboardEvent('keydown', { key: 'Shift' })))
+let scope = effectScope()
+beforeEach(() => {
+  scope = effectScope()
+  scope.run(useHeldKeys)
+  // Otherwise, the first key would seem to be the last one of the test before, pressed twice.
+  dispatchEvent(new Event('input'))
+})
+afterEach(() => scope.stop())
 
 test.each([
   ['<button>', 'Enter', 'ignored'],
@@ -19,10 +26,8 @@ test.each([
   const target = document.querySelector('input, textarea, button, div')!
   const innermost = target.querySelector('input, textarea') ?? target
   innermost.addEventListener('keydown', event => heard.push((event as KeyboardEvent).repeat))
-  addEventListener('keydown', ignoreHeldKey, { capture: true })
   for (const repeat of [false, true])
     innermost.dispatchEvent(new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true }))
-  removeEventListener('keydown', ignoreHeldKey, { capture: true })
   expect(heard).toEqual(expected === 'heard' ? [false, true] : [false])
 })
 
@@ -34,7 +39,6 @@ test('a second press is ignored if the first one has moved the focus, and nobody
     element.addEventListener('keydown', event =>
       heard.push(`${element.localName} ${(event as KeyboardEvent).key}`),
     )
-  addEventListener('keydown', ignoreHeldKey, { capture: true })
   let now = 0
   const press = (element: Element, key: string, after: number) => {
     const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
@@ -49,6 +53,17 @@ test('a second press is ignored if the first one has moved the focus, and nobody
   press(next!, '1', 130)
   press(next!, '2', 130)
   press(field!, '2', 130)
-  removeEventListener('keydown', ignoreHeldKey, { capture: true })
-  expect(heard).toEqual(['button Enter', 'section Enter', 'button 1', 'section 2', 'textarea 2'])
+  // A voice command presses Enter, writes a text and presses Enter again, all at once.
+  press(first!, 'Enter', 130)
+  field!.dispatchEvent(new Event('input', { bubbles: true }))
+  press(next!, 'Enter', 1)
+  expect(heard).toEqual([
+    'button Enter',
+    'section Enter',
+    'button 1',
+    'section 2',
+    'textarea 2',
+    'button Enter',
+    'section Enter',
+  ])
 })

@@ -1,4 +1,6 @@
+import { useEventListener } from '@vueuse/core'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
 
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
@@ -26,7 +28,7 @@ function isBounce({ key, target, timeStamp }: KeyboardEvent): boolean {
  * the focus. Otherwise, opening a menu would also choose its first entry, and allowing something to an agent would also allow the
  * next thing, which nobody has seen.
  */
-export function ignoreHeldKey(event: KeyboardEvent): void {
+function ignoreHeldKey(event: KeyboardEvent): void {
   const { key, repeat, target, timeStamp } = event
   const isMeantBefore = repeat || isBounce(event)
   last = { key, target: isMeantBefore && last ? last.target : target, timeStamp }
@@ -35,4 +37,10 @@ export function ignoreHeldKey(event: KeyboardEvent): void {
   event.stopPropagation()
   // Let a held Space scroll, except on buttons, which it would press.
   if (key !== ' ' || (target as Element).matches('button')) event.preventDefault()
+}
+
+export function useHeldKeys(): void {
+  watchKeys(ignoreHeldKey)
+  // Voice commands write a text and press Enter at once. Such a key is meant, even if another Enter has just opened the field.
+  useEventListener(window, 'input', () => (last = undefined), { capture: true })
 }
