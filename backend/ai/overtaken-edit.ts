@@ -93,7 +93,8 @@ interface WaitingCall {
 
 /**
  * Edits that wait for the person's permission. Changes that are made to the same files meanwhile are merged into the edited text,
- * so that allowing the edit doesn't undo them.
+ * so that allowing the edit doesn't undo them. Changes that the agent hadn't seen before it asked can't be merged safely: the person
+ * is told of them.
  */
 export class WaitingEdits {
   private readonly calls = new Map<string, WaitingCall>()
