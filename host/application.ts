@@ -54,6 +54,8 @@ export interface Start {
   argv: string[]
   place: BrowserPlace
   called: CalledBrowser | null
+  /** Sets what happens at Ctrl+C in the terminal and at a logout. Before that, they end Orvo at once. */
+  onSignal: (quit: () => void) => void
   /**
    * Sets the receiver for the arguments of later starts, including those that arrived before. It returns false if this instance is
    * ending.
@@ -70,7 +72,7 @@ function tellBuilds(address: string): void {
   }
 }
 
-async function open({ profile, address, argv, place, called, onSecond }: Start): Promise<void> {
+async function open({ profile, address, argv, place, called, onSecond, onSignal }: Start): Promise<void> {
   let mainWindow: AppWindow | null = null
   const sendRendererEvent = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
     mainWindow?.send(channel, ...args) ?? false
@@ -189,7 +191,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
       await sidecar.stop()
       process.exit(0)
     })())
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())
+  onSignal(() => void quit())
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)

@@ -26,6 +26,8 @@ function profileFolder(): string {
 }
 
 async function main(): Promise<void> {
+  let end = (): void => process.exit(130)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => end())
   leaveNpm()
   leaveTerminal()
   setOwnShell()
@@ -53,6 +55,7 @@ async function main(): Promise<void> {
     argv,
     place,
     called,
+    onSignal: quit => void (end = quit),
     onSecond(listener) {
       receive = listener
       early.forEach(listener)

@@ -62,12 +62,16 @@ export class BrowserPipe {
 
   constructor(command: string, args: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
     this.process = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+    // A browser that is still starting doesn't notice the end of this process. It would go on, and block the next start.
+    const kill = () => this.kill()
+    process.once('exit', kill)
     let complaint = ''
     this.process.stderr!.on('data', chunk => (complaint = (complaint + chunk).slice(-2000)))
     ;(this.process.stdio[4] as Readable).on('data', chunk => this.read(chunk))
     ;(this.process.stdio[3] as Writable).on('error', () => {})
     this.exited = new Promise(resolve => {
       const end = (code: number | null) => {
+        process.off('exit', kill)
         this.ending = { error: { code: 0, message: `The browser has ended. ${complaint.trim()}` } }
         for (const answered of this.waiting.values()) answered(this.ending)
         this.waiting.clear()
