@@ -4,7 +4,7 @@ import type { IMarker } from '@xterm/headless'
 import { limitCounts } from '@shared/terminals/limit-counts.ts'
 import { movesUp, readLastColors, shortenOutput } from '@shared/terminals/shorten-output.ts'
 import { type TerminalModes, writeModes } from './kept-modes.ts'
-import { NEXT_RUN } from './script-runs.ts'
+import { BEGIN_RUN } from './script-runs.ts'
 
 const LINES = 5000
 /** Size of the pieces in which the hidden terminal reads output. The backend answers other requests in between. */
@@ -142,6 +142,6 @@ export class PastOutput {
     const range = { start: 0, end: start - 1 }
     // Only the latest run can have a full-screen program on the screen.
     const former = serializer.serialize({ range, excludeModes: true, excludeAltBuffer: true })
-    return `${former}\x1b[0m\r\n${NEXT_RUN}${serializer.serialize({ scrollback: baseY - start })}`
+    return `${former}\x1b[0m${BEGIN_RUN}${serializer.serialize({ scrollback: baseY - start })}`
   }
 }

@@ -183,7 +183,9 @@ test.skipIf(process.platform === 'win32')(
       real.listProcesses().filter(({ pid }) => pid !== parent.session),
     )
     vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
-      const isOwn = [Math.abs(pid), real.readProcess(pid)?.session].includes(terminal.pid)
+      const reached = real.readProcess(pid)
+      // A process that has just ended gets no signal any more.
+      const isOwn = Math.abs(pid) === terminal.pid || !reached || reached.session === terminal.pid
       if (isOwn || signal === 0) return kill(pid, signal)
       others.push(pid)
       throw new Error('refused')

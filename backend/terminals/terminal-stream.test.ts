@@ -146,8 +146,8 @@ test("a full-screen program in a script's second run covers both runs, which are
   const drawAfter = async (rest: string) =>
     (await draw(Buffer.concat([ring.seed(), Buffer.from(rest)]))).slice(0, -1).filter(Boolean)
   expect(await drawAfter('')).toEqual(['full screen'])
-  const lines = ['20%', 'first run', expect.stringContaining('Run again'), 'second run', 'after']
-  expect(await drawAfter('\x1b[?1049lafter')).toEqual(lines)
+  const lines = ['20%', 'first run', expect.stringContaining('Run again'), 'latest run', 'after']
+  expect(await drawAfter('\x1b[?1049lafter\x1b[Hlatest')).toEqual(lines)
 })
 
 test('a colour and modes that a program has set apply to all of its endless lines', async () => {

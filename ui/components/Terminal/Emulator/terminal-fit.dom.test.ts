@@ -1,7 +1,7 @@
 import { Terminal } from '@xterm/headless'
 import type { Terminal as Widget } from '@xterm/xterm'
 import { expect, test, vi } from 'vitest'
-import { isAskingFirst, resizeTerminalGrid } from './terminal-fit.ts'
+import { resizeTerminalGrid } from './terminal-fit.ts'
 
 function openWidget(cols: number, selection?: object): Widget {
   const terminal = new Terminal({ cols, rows: 10, scrollback: 100, allowProposedApi: true })
@@ -33,19 +33,4 @@ test('a full terminal that becomes narrower keeps its prompt, followed by typed 
   const { active } = terminal.buffer
   expect(active.getLine(active.baseY + active.cursorY)!.translateToString(true)).toBe('# echo hi')
   expect(active.length).toBe(110)
-})
-
-test.each([
-  ['has drawn nothing yet', '', true],
-  ['asks from the top', 'Recover? (y/n): ', true],
-  ['asks from below', '\x1b[8;1H\x1b[41mThe file is open\x1b[m\r\n\r\nEdit anyway? ', true],
-  ['shows the first page of a question', `${'why\r\n'.repeat(9)}-- More --`, true],
-  ['is an editor', '\r\n~\x1b[10;60H1,1\x1b[H', false],
-  ['is a pager', `${'line\r\n'.repeat(9)}:`, false],
-  ['is a pager with a title', `${'line\r\n'.repeat(9)}\x1b[7mManual page\x1b[m`, false],
-  ['fills the screen with a colour', '\x1b[44m\x1b[2J\x1b[5;5HOk', false],
-])('a program that %s', async (_, drawn, isAsking) => {
-  const terminal = new Terminal({ cols: 80, rows: 10, allowProposedApi: true })
-  await new Promise<void>(done => terminal.write(`\x1b[?1049h\x1b[H${drawn}`, done))
-  expect(isAskingFirst(terminal as unknown as Widget)).toBe(isAsking)
 })

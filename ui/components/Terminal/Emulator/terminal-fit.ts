@@ -105,28 +105,6 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   if (isDrawn && !terminal.hasSelection()) selectProgrammatically(terminal, () => terminal.clearSelection())
 }
 
-/**
- * Whether a full-screen program has only printed lines so far, such as a question before it starts. After a change of size, it
- * would ask again in another place.
- */
-export function isAskingFirst({ buffer: { active }, element, rows }: Terminal): boolean {
-  // The terminal may be moved to its full-screen place before the widget has switched its buffer.
-  if (active.type !== 'alternate') return !!element?.closest('[data-takeover-host]')
-  const lineAt = (row: number) => active.getLine(active.baseY + row)!
-  const isBlank = (row: number) =>
-    !lineAt(row).translateToString(true) && lineAt(row).getCell(0)!.isBgDefault()
-  if (isBlank(rows - 1) && isBlank(rows - 2)) return true
-  if (active.cursorY < rows - 1) return false
-  // Lines may also begin at the bottom. A program that has drawn its screen ends it with a coloured bar or a sign.
-  const text = lineAt(rows - 1)
-    .translateToString(false, 0, active.cursorX)
-    .trimEnd()
-  const isSentence = /\p{L}{2}/u.test(text)
-  if ([0, 1, 2].every(isBlank)) return isSentence || !text
-  const end = lineAt(rows - 1).getCell(text.length - 1)
-  return isSentence && end !== undefined && !end.isInverse() && end.isBgDefault()
-}
-
 /** Stops the widget from drawing all rows a second time for each scrolled line, which it does even without a selection. */
 export function drawOnlySelections(terminal: Terminal): void {
   const renderer = rendererOf(terminal)

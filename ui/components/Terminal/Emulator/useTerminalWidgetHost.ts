@@ -24,7 +24,6 @@ import { blinkCursor } from './terminal-cursor.ts'
 import {
   drawOnlySelections,
   ensureTerminalFontLoaded,
-  isAskingFirst,
   isInert,
   measureTerminalCell,
   proposeTerminalSize,
@@ -84,8 +83,6 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   let room: { width: number; height: number } | null = null
   let lastFit: string | null = null
   let fitting: TerminalSize | null = null
-  /** Whether the element has room for more rows or columns. The terminal grows when the program has drawn its screen. */
-  let isRoomLeft = false
 
   const canFit = (widget: Terminal) =>
     widget === terminal.value &&
@@ -119,10 +116,6 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       },
       write(proposed) {
         if (!proposed || !(proposed.cols > 1) || !(proposed.rows > 0) || !canFit(widget)) return
-        const more = [proposed.cols - widget.cols, proposed.rows - widget.rows]
-        const isLarger = Math.min(...more) >= 0 && Math.max(...more) > 0
-        isRoomLeft = isLarger && size.value !== null && isAskingFirst(widget)
-        if (isRoomLeft) return
         const foreign = options.foreignSize?.() ?? null
         container.value!.toggleAttribute('data-foreign-size', foreign !== null)
         fitting = foreign && { cols: proposed.cols, rows: proposed.rows }
@@ -181,10 +174,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       widget.onBinary(onData)
     }
     if (onKeyEvent) widget.attachCustomKeyEventHandler(event => !onKeyEvent(event, widget))
-    widget.onWriteParsed(() => {
-      if (isRoomLeft) fit()
-      onWriteParsed?.(widget)
-    })
+    widget.onWriteParsed(() => onWriteParsed?.(widget))
     terminal.value = widget
     options.onMounted?.(widget)
     fit()

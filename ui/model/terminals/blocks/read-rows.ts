@@ -113,7 +113,9 @@ export function countUsedRows({ buffer, cols }: Terminal): number {
 export function readLeftScreen(terminal: Terminal): PackedRows[] {
   const { active } = terminal.buffer
   if (active.type === 'normal') return []
-  let end = active.cursorY + Number(active.cursorX > 0)
-  while (end && !active.getLine(end - 1)!.translateToString(true)) end--
-  return [readRows(terminal, 0, end, false, active)]
+  // After a change of size, the alternate screen can have lines above it, too.
+  const { baseY } = active
+  let end = baseY + active.cursorY + Number(active.cursorX > 0)
+  while (end > baseY && !active.getLine(end - 1)!.translateToString(true)) end--
+  return [readRows(terminal, baseY, end, false, active)]
 }
