@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
@@ -10,6 +10,7 @@ import {
   type Checkout,
   findUnsavedWork,
   readUnsavedWork,
+  requireMissing,
   type UnsavedWork,
   type WorktreePlace,
 } from './unsaved-work.ts'
@@ -47,18 +48,6 @@ const describe = (work: UnsavedWork): string | null => {
   const held = describeUnsavedWork(work)
   if (held.length) return `it holds ${held.join(' and ')}`
   return work.program && `${work.program} works in it`
-}
-
-/**
- * Throws if a worktree's folder is there, but closed to this person. Git takes it for missing then, and a colleague who shares the
- * repository would lose the worktree.
- */
-function requireMissing(path: string): void {
-  try {
-    lstatSync(path, { throwIfNoEntry: false })
-  } catch {
-    throw new GitError(`${path} is closed to you. Only the user to whom it belongs can delete this worktree.`)
-  }
 }
 
 export interface RemoveWorktree extends WorktreePlace {

@@ -8,7 +8,7 @@ import { listOnlyHere } from '../../disk-space/only-here.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
-import { runGit } from '../run-git.ts'
+import { GitError, runGit } from '../run-git.ts'
 import { findArrival } from './arrival.ts'
 import { listPartlyStored } from './filtered-files.ts'
 import { readNoted } from './noted-files.ts'
@@ -189,11 +189,24 @@ export interface WorktreePlace {
   path: string
   targetBranch?: string | null
 }
+/**
+ * Throws if a worktree's folder is there, but closed to this person. Git takes it for missing then, and a colleague who shares the
+ * repository would lose the worktree.
+ */
+export function requireMissing(path: string): void {
+  try {
+    lstatSync(path, { throwIfNoEntry: false })
+  } catch {
+    throw new GitError(`${path} is closed to you. Only the user to whom it belongs can delete this worktree.`)
+  }
+}
+
 export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace): Promise<UnsavedWork> {
   const repositories = Promise.all([requireRepository(cwd), requireRepository(path)])
   repositories.catch(() => {})
   const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) {
+    requireMissing(path)
     const commits = await countLostCommits({ ...worktree, cwd, targetBranch })
     const { commonDir, root } = await requireRepository(cwd)
     const entry = findEntry(commonDir, path)
