@@ -28,3 +28,8 @@ test('explains why a file cannot be created or copied', () => {
     expect(explainFailure(failure)).toBe(told)
   }
 })
+
+test('an error whose code is a number is told in its own words', () => {
+  const stopped = new DOMException('The request was stopped.', 'AbortError')
+  expect(explainFailure(stopped)).toBe('The request was stopped.')
+})

@@ -101,7 +101,7 @@ export class AgentFiles {
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
       this.refuseBlind(full, content)
-      await writeWholeFile(full, content)
+      writeWholeFile(full, content)
     } catch (error) {
       throw toFileRefusal(path, error)
     }

@@ -1,4 +1,4 @@
-import { statSync, writeFileSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
@@ -7,6 +7,7 @@ import { resolveInside } from '../resolve-inside.ts'
 import { findBranch, findHead } from '../git/branch-of-folder.ts'
 import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
+import { writeWholeFile } from '../write-whole-file.ts'
 import { mergeChanges, undoesChanges } from './merge-changes.ts'
 
 /**
@@ -259,6 +260,6 @@ export class WaitingEdits {
     delete edit.joined
     if (joined === undefined) return
     const now = readText(path)
-    if (now !== joined && (now === written || now === whole)) writeFileSync(path, joined)
+    if (now !== joined && (now === written || now === whole)) writeWholeFile(path, joined)
   }
 }

@@ -195,7 +195,7 @@ export async function resolveConflictFile(
     const before = there ?? Buffer.alloc(0)
     const own = (await findDiskEncoding({ cwd: root, path })) ?? (isUtf8(before) ? UTF_8 : encoding)
     const text = withLineEnds(resolution.content, own.decode(before))
-    await writeWholeFile(file, encodeEdited(before, own, text))
+    writeWholeFile(file, encodeEdited(before, own, text))
   } else {
     const version = await readStage(root, path, side === 'ours' ? 2 : 3)
     if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])

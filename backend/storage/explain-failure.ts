@@ -2,9 +2,11 @@ import { constants } from 'node:os'
 import { explainFile } from '../explain-file.ts'
 
 function codeOf(error: unknown): string {
-  const { code = '', errno } = (error ?? {}) as NodeJS.ErrnoException
+  const { code, errno } = (error ?? {}) as { code?: unknown; errno?: number }
   // Node.js has no name for a used up quota.
-  return errno === -constants.errno.EDQUOT ? 'EDQUOT' : code
+  if (errno === -constants.errno.EDQUOT) return 'EDQUOT'
+  // Stopped requests, ended programs and agents have numbers as codes.
+  return typeof code === 'string' ? code : ''
 }
 /** Tells if an error belongs to one of these kinds. SQLite adds details to a code, as in "SQLITE_IOERR_READ". */
 const belongsTo = (code: string, families: readonly string[]) =>

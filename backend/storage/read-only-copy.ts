@@ -3,17 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 
-/** Folder that Linux keeps in memory. A full disk has no room for the copy, and the usual temporary folder is often on the same. */
-const IN_MEMORY = '/dev/shm'
-
-/**
- * Reads the database into memory, if its folder can't be written. SQLite can't open it there: the latest changes are in a
- * separate log, and to read that, SQLite has to write.
- */
-export function readIntoMemory(path: string): Sqlite.Database {
-  // Throws if the folder is closed to this person. Its records would otherwise seem to be gone.
-  if (!statSync(path, { throwIfNoEntry: false })) return new Sqlite(':memory:')
-  const folder = mkdtempSync(join(existsSync(IN_MEMORY) ? IN_MEMORY : tmpdir(), 'orvo-records-'))
+/** Reads the database by way of a copy in another folder. */
+function readByCopy(path: string, place: string): Sqlite.Database {
+  const folder = mkdtempSync(join(place, 'orvo-records-'))
   try {
     const copy = join(folder, 'copy.db')
     // Writes the files anew, because a copy would be write-protected as well.
@@ -29,5 +21,21 @@ export function readIntoMemory(path: string): Sqlite.Database {
     }
   } finally {
     rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+/**
+ * Reads the database into memory, if its folder can't be written. SQLite can't open it there: the latest changes are in a
+ * separate log, and to read that, SQLite has to write.
+ */
+export function readIntoMemory(path: string): Sqlite.Database {
+  // Throws if the folder is closed to this person. Its records would otherwise seem to be gone.
+  if (!statSync(path, { throwIfNoEntry: false })) return new Sqlite(':memory:')
+  try {
+    // Linux keeps this folder in memory. The usual temporary folder is often on the same full disk.
+    return readByCopy(path, '/dev/shm')
+  } catch {
+    // Other systems don't have that folder, and in containers it is small.
+    return readByCopy(path, tmpdir())
   }
 }

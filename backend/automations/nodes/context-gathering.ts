@@ -5,9 +5,10 @@ import type { contextNodes as known } from '@shared/automations/nodes/context-ga
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { toRealPath } from '@system/places.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { appendToPlainFile } from '../../append-to-plain-file.ts'
 import { resolveInside } from '../../resolve-inside.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
-import { writePlainFile } from '../../write-plain-file.ts'
+import { writeWholeFile } from '../../write-whole-file.ts'
 import {
   fieldText,
   filledCommand,
@@ -93,7 +94,8 @@ const writeNode: Steps['writeFileAction'] = async context => {
       `The file stays as it is. An earlier step couldn’t read all of it, because it ${missing}.`,
     )
   if (createParentDirs !== false) await mkdir(dirname(path), { recursive: true })
-  if (mode === 'append' || mode === 'overwrite') await writePlainFile(path, content, mode)
+  if (mode === 'append') await appendToPlainFile(path, content)
+  else if (mode === 'overwrite') writeWholeFile(path, content)
   else
     await writeFile(path, content, { flag: 'wx' }).catch((error: unknown) => {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
