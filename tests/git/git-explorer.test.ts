@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
@@ -88,6 +88,8 @@ test('the explorer pushes commits and switches the branch', async () => {
   await page.keyboard.press('Shift+F10')
   await page.getByRole('menuitem', { name: wasStaged ? 'Unstage change' : 'Stage change' }).click()
   await expect.poll(() => staged().includes(path)).toBe(!wasStaged)
+  // Orvo's command may still hold the index.
+  await expect.poll(() => existsSync(join(shop, '.git', 'index.lock'))).toBe(false)
   git(shop, 'reset', '-q')
 
   // Another repository at the same place is asked about, in the explorer and the pane.
