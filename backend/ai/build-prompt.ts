@@ -5,22 +5,38 @@ import type { AgentSession } from '../agents/agent-session.ts'
 import { findPlanOption } from '../agents/config-options.ts'
 import { attachmentBlocks } from './attachment-blocks.ts'
 
-const MAX_HISTORY = 24_000
+const MAX_HISTORY = 100_000
+/** Longer messages are shortened in the middle, so that a pasted log doesn't displace all that was said before it. */
+const MAX_MESSAGE = 20_000
 
 export const turnText = (turn: AiTurn): string =>
   turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('\n\n')
 
+function shorten(text: string): string {
+  const half = MAX_MESSAGE / 2
+  const removed = text.length - MAX_MESSAGE
+  return removed > 0 ? `${text.slice(0, half)}\n(${removed} characters left out)\n${text.slice(-half)}` : text
+}
+function describeTurn(turn: AiTurn): string {
+  const files = turn.items.flatMap(item =>
+    item.kind === 'attachment' ? `(Attached: ${item.attachment.path ?? item.attachment.name})` : [],
+  )
+  const text = [shorten(turnText(turn)), ...files].filter(Boolean).join('\n')
+  return text || (turn.stopped ? '(You were stopped before you said anything.)' : '')
+}
 /** Returns the end of a conversation as text. An agent gets it when its session can't load the conversation. */
 export function describeHistory(turns: readonly AiTurn[]): string {
   const parts: string[] = []
   let left = MAX_HISTORY
   for (const turn of turns.toReversed()) {
-    const text = turnText(turn) || (turn.stopped ? '(You were stopped before you said anything.)' : '')
+    const text = describeTurn(turn)
     if (!text) continue
-    const part = `${turn.role === 'user' ? 'Person' : 'You'}: ${text}`
-    parts.push(part.slice(0, left))
-    left -= part.length
-    if (left <= 0) break
+    left -= text.length
+    if (left < 0) {
+      parts.push('(The beginning of the conversation is left out.)')
+      break
+    }
+    parts.push(`${turn.role === 'user' ? 'Person' : 'You'}: ${text}`)
   }
   return parts.toReversed().join('\n\n')
 }

@@ -22,6 +22,12 @@ function filesOf({ files, items }: DataTransfer): File[] {
   if (files.length) return [...files]
   return [...items].flatMap(item => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
 }
+/**
+ * Whether the clipboard holds formatted text. Spreadsheets add a picture of the copied cells to it, which must not replace them.
+ * File managers add plain text to copied files, but no HTML.
+ */
+const isFormattedText = (data: DataTransfer): boolean =>
+  data.types.includes('text/html') && !!data.getData('text/plain').trim()
 /** Reads an image from the system clipboard, for browsers that don't put it into the paste event. */
 async function readNativeImage(): Promise<File[]> {
   try {
@@ -51,7 +57,7 @@ export function useClipboardAttachments(options: {
     isDropHovering,
     handlePaste(event) {
       const data = event.clipboardData
-      if (!data) return
+      if (!data || isFormattedText(data)) return
       const files = filesOf(data)
       if (files.length) {
         take(event)

@@ -38,6 +38,19 @@ test('links open outside the application, and task lists are read-only', () => {
 })
 
 test.each([
+  String.raw`$\{a\,b\}$ and $x^2*y*z$, as \(a \le b\) says`,
+  '$$\n\\begin{pmatrix} a & b \\\\ c & d \\end{pmatrix}\n$$',
+  String.raw`\[ \int_0^1 x^2\,dx < 1 \]`,
+])('the formula %j stays as it was written', text => {
+  expect(render(text).textContent.trim()).toBe(text.replaceAll('\n', ''))
+})
+
+test('prices, variables and escaped brackets are no formulas', () => {
+  const text = String.raw`It costs **$5** or *6$*, see $HOME/\$USER and \[my\_cart\] \(new\)`
+  expect(render(text).textContent.trim()).toBe('It costs $5 or 6$, see $HOME/$USER and [my_cart] (new)')
+})
+
+test.each([
   ['lists', Array.from({ length: 400 }, (_, level) => `${'  '.repeat(level)}- x`).join('\n')],
   ['dashes', '- '.repeat(3000)],
   ['quotes', '> '.repeat(3000)],

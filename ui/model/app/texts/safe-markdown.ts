@@ -19,6 +19,22 @@ const emojiExtension: TokenizerAndRendererExtension = {
   },
   renderer: token => token.emoji as string,
 }
+/** The four ways in which agents delimit a formula. */
+const FORMULA =
+  /^(?:\$\$[^`$]{1,5000}\$\$|\$(?!\s)[^`$\n]{1,500}(?<![\s\\])\$(?!\d)|\\\([^`\n]{1,500}?\\\)|\\\[[^`]{1,5000}?\\\])/
+/** Tells a formula from prices, variables of a shell and escaped brackets. */
+const FORMULA_SIGN = /\\[a-z{},;!]|\^|_\{/i
+/** Shows a formula as it was written. Markdown would drop its backslashes, and so change it. */
+const formulaExtension: TokenizerAndRendererExtension = {
+  name: 'formula',
+  level: 'inline',
+  start: source => source.search(/\$|\\[([]/),
+  tokenizer(source) {
+    const [raw] = FORMULA.exec(source) ?? []
+    return raw && FORMULA_SIGN.test(raw) ? { type: 'formula', raw } : undefined
+  },
+  renderer: ({ raw }) => escapeHtml(raw).replaceAll('\n', '<br>'),
+}
 /** Maximum depth of nested lists, quotes and emphasis. Deeper ones stay text, because each level multiplies the parser's time. */
 const DEEPEST = 30
 let depth = 0
@@ -74,9 +90,9 @@ const options: MarkedExtension = {
 /** Whether HTML in the text is rendered or shown as text. */
 export type MarkdownMode = 'allow' | 'escape'
 const parsers: Record<MarkdownMode, Marked> = {
-  allow: new Marked(options, { extensions: [emojiExtension] }),
+  allow: new Marked(options, { extensions: [emojiExtension, formulaExtension] }),
   escape: new Marked(options, {
-    extensions: [emojiExtension],
+    extensions: [emojiExtension, formulaExtension],
     // Without an HTML token, the parser treats a tag as text.
     tokenizer: { html: () => undefined, tag: () => undefined },
   }),
