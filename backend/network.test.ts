@@ -77,7 +77,7 @@ test('explains why a request has failed', async () => {
 })
 
 test.each([
-  ['HTTP/1.1 407 Proxy Authentication Required', /^Your proxy doesn't accept the user name and password/],
+  ['HTTP/1.1 407 Proxy Authentication Required', /^Your proxy wants a user name and a password/],
   ['HTTP/1.1 504 Gateway Timeout', /^Your proxy can't reach forge\.example \(504\)/],
   ['HTTP/1.1 403 Forbidden', /^Your proxy refuses the way to forge\.example \(403\)/],
   // The connection ends without an answer of the proxy, or of the server behind it.

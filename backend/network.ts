@@ -112,7 +112,7 @@ export function explainSilence(error: unknown, host: string): string {
   if (proxy) return `The proxy ${new URL(proxy).host} can't be reached. Check your proxy settings.`
   const refusal = findProxyRefusal(error)
   if (refusal === '407')
-    return "Your proxy doesn't accept the user name and password in your proxy settings. Correct them there, then restart Orvo."
+    return 'Your proxy wants a user name and a password that it knows. Write them into its address in your proxy settings, then restart Orvo.'
   if (refusal?.startsWith('5')) return `Your proxy can't reach ${host} (${refusal}). Try again in a moment.`
   if (refusal) return `Your proxy refuses the way to ${host} (${refusal}).`
   if (isDistrusted(error))

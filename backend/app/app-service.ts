@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { packProjects } from '@shared/workspace/packed-projects.ts'
 import { homeFolder } from '@system/places.ts'
 import { OWN_WINDOW } from '../clients.ts'
+import { explainSilence, sendRequest } from '../network.ts'
 import type { Backend, Service } from '../service.ts'
 import { automationForPage, readAppData } from '../workspace/app-data.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
@@ -20,6 +21,8 @@ const CAPABILITIES = [
   'pull-request-demand-v1',
   'ui-state-changes-v1',
 ]
+
+const FEED_PATIENCE_MS = 15_000
 
 const exists = (path: string) =>
   access(path).then(
@@ -64,6 +67,15 @@ export function createAppService(backend: Backend): Service {
       // Nothing has to be reported, because the browser follows the system's colour scheme by itself.
       get_system_color_scheme: () => null,
       get_system_accent_color: getSystemAccentColor,
+      /** The host asks for this, because only the backend knows the person's proxy and the authorities that they trust. */
+      async read_update_feed({ address }) {
+        try {
+          const answer = await sendRequest(address, { signal: AbortSignal.timeout(FEED_PATIENCE_MS) })
+          return { status: answer.status, body: await answer.json().catch(() => null) }
+        } catch (error) {
+          throw new Error(explainSilence(error, new URL(address).host), { cause: error })
+        }
+      },
       ...createOpenHandlers(backend),
     },
   }

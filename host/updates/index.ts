@@ -1,6 +1,7 @@
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { BridgeEvents } from '@shared/bridge-channels.ts'
+import type { FeedAnswer } from '@shared/contract/app.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { buildStamps } from '../build-stamps.ts'
 import type { Answer } from '../request-handlers.ts'
@@ -19,6 +20,8 @@ export function startHostUpdateService(
   const kind = detectInstallKind(installation)
   // Orvo can't replace itself here, so the person is notified of new versions, unless the system handles updates.
   const isTold = kind.manual || kind.supported || !installation.packaged
+  const read = async (address: string) =>
+    (await sidecar.invoke('read_update_feed', { address })) as FeedAnswer
   const service = createUpdateService({
     kind,
     officialUrl: buildStamps.updateUrl ?? '',
@@ -27,7 +30,7 @@ export function startHostUpdateService(
       const { updates } = (await sidecar.invoke('get_settings')) as { updates?: unknown }
       return parseUpdateSettings(updates)
     },
-    checkManually: isTold ? feed => checkManualUpdate(feed, APP_VERSION) : undefined,
+    checkManually: isTold ? feed => checkManualUpdate(feed, APP_VERSION, read) : undefined,
   })
   answer('updates:getStatus', () => service.refresh())
   answer('updates:check', () => service.check())

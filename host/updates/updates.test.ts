@@ -1,6 +1,4 @@
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { BackendUnavailableError, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { UpdateStatus } from '@shared/update-types.ts'
 import { detectInstallKind } from './install-kind.ts'
@@ -70,38 +68,26 @@ test('a system package is updated by the package manager', () => {
   expect(detectInstallKind({ ...deb, pkexec: true, flatpak: true }).reason).toContain('Flatpak')
 })
 
-let server: Server
-let told: { status: number; body: string }
-let feed: { provider: 'generic'; url: string }
-beforeEach(async () => {
-  server = createServer((request, response) =>
-    response.writeHead(request.url === '/mac-version.json' ? told.status : 404).end(told.body),
-  )
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  feed = { provider: 'generic', url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
-})
-afterEach(() => {
-  vi.useRealTimers()
-  server.closeAllConnections()
-  server.close()
-})
+afterEach(() => void vi.useRealTimers())
 
 test('a newer version is reported with its download URL, unless it is a pre-release', async () => {
-  const tell = (body: object, status = 200) => (told = { status, body: JSON.stringify(body) })
+  const check = (body: unknown, status = 200) =>
+    checkManualUpdate({ provider: 'generic', url: 'https://example.org/feed' }, '1.0.0', async address =>
+      address === 'https://example.org/feed/mac-version.json'
+        ? { status, body }
+        : { status: 404, body: null },
+    )
   const url = 'https://example.org/orvo'
-  tell({ version: '2.0.0', url, notes: 'Faster' })
-  expect(await checkManualUpdate(feed, '1.0.0')).toEqual({
+  expect(await check({ version: '2.0.0', url, notes: 'Faster' })).toEqual({
     state: 'manual_update',
     version: '2.0.0',
     url,
     notes: 'Faster',
   })
-  tell({ version: '2.0.0-beta.1', url })
-  expect(await checkManualUpdate(feed, '1.0.0')).toMatchObject({ state: 'up_to_date', version: null })
-  tell({ version: '2.0.0', url: 'http://example.org/orvo' })
-  await expect(checkManualUpdate(feed, '1.0.0')).rejects.toThrow('Invalid macOS update metadata')
-  tell({}, 503)
-  await expect(checkManualUpdate(feed, '1.0.0')).rejects.toThrow('Update check failed (HTTP 503)')
+  expect(await check({ version: '2.0.0-beta.1', url })).toMatchObject({ state: 'up_to_date', version: null })
+  for (const wrong of [{ version: '2.0.0', url: 'http://example.org/orvo' }, 'no record', null])
+    await expect(check(wrong)).rejects.toThrow('Invalid macOS update metadata')
+  await expect(check({}, 503)).rejects.toThrow('Update check failed (HTTP 503)')
 })
 
 test('checks half a minute after the start and then at every interval, and ignores a backend that is still starting', async () => {

@@ -64,6 +64,13 @@ export interface ActivityItem {
   exitCode?: number | null
 }
 
+export interface FeedAnswer {
+  /** Status code of HTTP. */
+  status: number
+  /** The JSON that was sent. Null if it can't be read. */
+  body: unknown
+}
+
 export interface AppCommands {
   health_check: Command<null, { ok: true; appVersion: string }>
   get_backend_capabilities: Command<null, string[]>
@@ -99,6 +106,8 @@ export interface AppCommands {
   take_storage_notices: Command<null, StorageNotice[]>
   list_activity: Command<null, ActivityItem[]>
   get_remote_web_url: Command<null, string | null>
+  /** Downloads the file that names the newest version. */
+  read_update_feed: Command<{ address: string }, FeedAnswer>
 }
 
 export interface AppEvents {

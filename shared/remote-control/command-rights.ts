@@ -145,6 +145,7 @@ export const COMMAND_RIGHTS = {
   take_storage_notices: 'desktop',
   list_activity: 'read',
   get_remote_web_url: 'read',
+  read_update_feed: 'desktop',
 
   // assistant
   list_ai_client_tool_calls: 'allowAppAiAssistant',

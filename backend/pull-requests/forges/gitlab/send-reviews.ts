@@ -89,7 +89,10 @@ export function createReviewSender(api: GitLabApi, setPeople: ReturnType<typeof 
     if (left.length === others.length) await http.ask(`${path}/bulk_publish`, { method: 'POST' })
     else for (const id of ids) await http.ask(`${path}/${id}/publish`, { method: 'PUT' })
   }
-  /** Creates a draft, and returns its id. Whether it arrives or not: nobody else sees it, so nothing is sent yet. */
+  /**
+   * Creates a draft, and returns its id. If GitLab doesn't answer, the review may still be sent again without a question, because
+   * nobody else sees a draft.
+   */
   async function createDraft(path: string, body: object): Promise<number> {
     const made = http.ask<{ id: number }>(`${path}/draft_notes`, { method: 'POST', body })
     const { id } = await made.catch(({ kind, message, retryAtMs }: ForgeError) => {
