@@ -71,8 +71,6 @@ export class AgentFiles {
     private readonly folder: string,
     private readonly tell: (event: AiSessionEvent) => void,
     private readonly note: (files: ToolFiles) => void,
-    /** Throws if the agent would undo changes that it hasn't seen. */
-    private readonly refuseBlind: (path: string, content: string) => void = () => {},
   ) {}
 
   async read({ path, line, limit }: ReadTextFileRequest): Promise<{ content: string }> {
@@ -100,7 +98,6 @@ export class AgentFiles {
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
-      this.refuseBlind(full, content)
       writeWholeFile(full, content)
     } catch (error) {
       throw toFileRefusal(path, error)

@@ -54,8 +54,6 @@ export interface AgentListener {
   files?(files: ToolFiles): void
   /** Called when the person has allowed a tool call. The agent gets the answer only after this has resolved. */
   allow?(toolId: string): Promise<void> | undefined
-  /** Called before the agent writes a file through Orvo. Throws if that would undo changes that the agent hasn't seen. */
-  refuseBlind?(path: string, content: string): void
   /** Called when the agent has refused a permission mode. It will ask the person instead. */
   refusedLevel?(message: string): void
   /** Called when the agent works although no turn is open. Its work waits until `goOn` or `prompt` is called. */
@@ -163,12 +161,7 @@ export class AgentSession {
       listener.wantsTurn && (() => listener.wantsTurn?.()),
       () => !this.isBetweenSteps || this.pending.isWaiting || this.subagents.isRunning,
     )
-    this.files = new AgentFiles(
-      cwd,
-      interject,
-      files => listener.files?.(files),
-      (path, content) => listener.refuseBlind?.(path, content),
-    )
+    this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
     this.process = new AgentProcess(launch, cwd)
     const Connection = launch.triesDraft ? DraftConnection : AgentConnection
     this.connection = new Connection(this.process.output, this.process.input, {

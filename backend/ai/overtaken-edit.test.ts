@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
-import { WRITE_PREFIX } from '../agents/agent-files.ts'
+import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
 import { noteRename, noteSwitch } from '../git/own-switches.ts'
 import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
@@ -71,37 +71,30 @@ test.each([
   },
 )
 
-test.each([
-  ['lacks a line that was added', 'refused', 'a\nnew\n'],
-  ['brings a changed line back', 'refused', 'a\nb\nmine\n'],
-  ['has all changes', 'written', 'a\nB\nmine\nnew\n'],
-])("a text that %s since the agent's last look at the file is %s", async (_, end, newText) => {
+const WARNING = 'a.js was changed after the agent read it. Allowing this may undo that.'
+test.each<[string, string | null, string, ToolFiles['kind']?]>([
+  ['lacks a line that was added', WARNING, 'a\nnew\n'],
+  ['brings a changed line back', WARNING, 'a\nb\nmine\n'],
+  ['has all changes', null, 'a\nB\nmine\nnew\n'],
+  ['comes after another look at the file', null, 'a\nnew\n', 'read'],
+  // The agent's own formatter, for example, has changed the file.
+  ['comes after a command', null, 'a\nnew\n', 'execute'],
+])('a whole new text that %s is asked about with the warning %s', (_, warning, newText, last) => {
   const now = 'a\nB\nmine\n'
   const { asked, call, cwd, path } = editOf(now, newText)
   const edits = new WaitingEdits(() => cwd)
-  const write = () => edits.refuseBlind(path, newText)
-  const read = () => edits.note({ toolId: 'r', kind: 'read', paths: [path], diffs: [], ended: true })
-  const readBefore = () => {
-    writeFileSync(path, 'a\nb\n')
-    read()
-    writeFileSync(path, now)
+  // Many agents name the kind of a call and its file only at the beginning.
+  const run = (kind: string, paths: string[]) => {
+    edits.note({ toolId: kind, kind, paths, diffs: [], ended: false })
+    edits.note({ toolId: kind, kind: null, paths: [], diffs: [], ended: true })
   }
-  readBefore()
-  for (let time = 0; end === 'refused' && time < 2; time++)
-    expect(write).toThrow('was changed since you have read it')
-  edits.note({ toolId: 'cat', kind: 'execute', paths: [], diffs: [], ended: true })
-  expect(write).not.toThrow()
-
-  readBefore()
+  writeFileSync(path, 'a\nb\n')
+  symlinkSync('a.js', join(cwd, 'link.js'))
+  run('read', ['link.js'])
+  writeFileSync(path, now)
+  if (last) run(last, last === 'read' ? [path] : [])
   edits.note({ ...call, ended: false, waits: true })
-  const warning = 'a.js was changed since. Allowing this may undo that.'
-  expect([edits.findNews(asked), edits.findNews(asked)]).toEqual([end === 'refused' ? warning : null, null])
-  await edits.allow('1')
-  expect(write).not.toThrow()
-
-  readBefore()
-  read()
-  expect(write).not.toThrow()
+  expect(edits.findNews(asked)).toBe(warning)
 })
 
 test('two agents that are allowed to write the same file at once do it one after the other', async () => {
@@ -116,10 +109,7 @@ test('two agents that are allowed to write the same file at once do it one after
     return edits
   })
   await one!.allow('1')
-  expect([two!.findNews(second.asked), three!.findNews(clashing.asked)]).toEqual([
-    null,
-    'a.js was changed since. Allowing this may undo that.',
-  ])
+  expect([two!.findNews(second.asked), three!.findNews(clashing.asked)]).toEqual([null, WARNING])
   const order: string[] = []
   const isAllowed = two!.allow('1').then(() => order.push('two'))
   await new Promise(setImmediate)

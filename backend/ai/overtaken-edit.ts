@@ -2,6 +2,7 @@ import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
+import { toRealPath } from '@system/places.ts'
 import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
 import { resolveInside } from '../resolve-inside.ts'
 import { findBranch, findHead } from '../git/branch-of-folder.ts'
@@ -9,6 +10,7 @@ import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
 import { mergeChanges, undoesChanges } from './merge-changes.ts'
+import { EDITS, READS } from './turn-files/turn-record.ts'
 
 /**
  * Finds a file that was changed or deleted after an agent asked for permission to edit it. Some agents write the whole file as
@@ -88,7 +90,7 @@ interface WaitingCall {
   edits: Edit[]
   branch?: string
   at: number
-  /** A file that the agent would replace without having seen its latest changes. */
+  /** A file that the agent would replace without changes that it hadn't seen when it asked. */
   blind?: string
 }
 
@@ -99,28 +101,25 @@ interface WaitingCall {
  */
 export class WaitingEdits {
   private readonly calls = new Map<string, WaitingCall>()
-  /** The diffs of each call that hasn't ended. Copilot reports them before it asks for permission, and not again. */
-  private readonly reported = new Map<string, readonly FileDiff[]>()
+  /** What was reported of each call that hasn't ended. Copilot reports diffs before it asks for permission, and not again. */
+  private readonly reported = new Map<string, Pick<ToolFiles, 'kind' | 'diffs'>>()
   /** Texts of files when the agent has read or written them last. The latest one is the last. */
   private readonly seen = new Map<string, string>()
-  /** Files that `refuseBlind` has protected since the agent's last other tool call. */
-  private readonly refused = new Set<string>()
 
   constructor(private readonly folder: () => string) {}
 
   note({ diffs, ended, failed, kind, paths, toolId, waits }: ToolFiles): void {
     // OpenCode writes a file through Orvo and then again by itself. Only the end of its tool call tells that both are done.
     if (toolId.startsWith(WRITE_PREFIX)) return
+    // Later events of a call leave out what earlier ones contained.
+    const before = this.reported.get(toolId)
+    const call = { kind: kind ?? before?.kind ?? null, diffs: diffs.length ? diffs : (before?.diffs ?? []) }
     // Some agents name a file that they read only before they do.
-    if (kind === 'read') for (const path of paths) this.noteSeen(path)
-    if (ended && kind !== 'edit') {
-      for (const path of this.refused) this.noteSeen(path)
-      this.refused.clear()
-    }
+    if (call.kind === 'read') for (const path of paths) this.noteSeen(path)
     if (ended) {
-      // Some agents don't repeat at the end which file it was.
-      const written = [...diffs, ...(this.reported.get(toolId) ?? [])]
-      if (!failed) for (const { path } of written) this.noteSeen(path)
+      // A command may have changed or shown any file, so what the agent knows now is uncertain.
+      if (![...EDITS, ...READS].includes(call.kind ?? '')) this.seen.clear()
+      if (!failed) for (const { path } of call.diffs) this.noteSeen(path)
       const done = [...this.calls.values()].flatMap(({ edits }) => edits)
       const own = this.calls.get(toolId)?.edits ?? []
       for (const edit of new Set([...done.filter(({ path }) => paths.includes(path)), ...own]))
@@ -130,8 +129,8 @@ export class WaitingEdits {
       this.endWork(toolId)
       return
     }
-    const known = diffs.length ? diffs : (this.reported.get(toolId) ?? [])
-    this.reported.set(toolId, known)
+    const known = call.diffs
+    this.reported.set(toolId, call)
     if (waits) {
       const edits = [...new Set(known.map(({ path }) => path))].flatMap(path => {
         const full = resolveInside(this.folder(), path)
@@ -149,8 +148,13 @@ export class WaitingEdits {
       this.calls.set(toolId, { edits, branch, at: Date.now(), blind })
     }
   }
-  private noteSeen(path: string): void {
+  /** Returns the path by which a file is remembered, whatever link or spelling the agent has used. */
+  private find(path: string): string | null {
     const full = resolveInside(this.folder(), path)
+    return full && toRealPath(full)
+  }
+  private noteSeen(path: string): void {
+    const full = this.find(path)
     const text = full && readText(full)
     if (!full || text === null) return
     this.seen.delete(full)
@@ -159,22 +163,13 @@ export class WaitingEdits {
   }
   /**
    * Tells if an agent replaces a whole file without changes that were made since it has seen that file. Gemini and OpenCode don't
-   * notice this themselves. An agent that has seen the changes by a command has them in its text, too.
+   * notice this themselves.
    */
   private isBlind({ newText, oldText, path }: FileDiff): boolean {
-    const full = resolveInside(this.folder(), path)
+    const full = this.find(path)
     const [seen, now] = full ? [this.seen.get(full), readText(full)] : []
     const isWhole = !oldText || oldText === now
     return isWhole && seen !== undefined && !!now && undoesChanges(seen, now, newText)
-  }
-  /**
-   * Refuses what an agent writes through Orvo, if that would undo changes that it hasn't seen. After any other tool call it may write
-   * the same, because an agent can look at a file in ways that Orvo doesn't hear of.
-   */
-  refuseBlind(path: string, newText: string): void {
-    if (!this.isBlind({ path, oldText: null, newText })) return
-    this.refused.add(path)
-    throw new Error(`${path} was changed since you have read it. Read it again, and keep these changes.`)
   }
   /** Explains to the person why the edit would do something else now than when the agent asked. */
   findNews(asked: PendingPermission): string | null {
@@ -188,19 +183,14 @@ export class WaitingEdits {
     const file = this.findOvertaken(asked)
     const news = [
       isElsewhere && `The branch was changed from ${before || 'none'} to ${branch || 'none'} since.`,
-      file && `${basename(file)} was changed since. Allowing this may undo that.`,
+      file && `${basename(file)} was changed after the agent read it. Allowing this may undo that.`,
     ]
     return news.filter(Boolean).join(' ') || null
   }
   /** Finds a file with changes that the edit would undo. Includes changes that other agents are about to write. */
   private findOvertaken({ detail, toolCallId = '', ...asked }: PendingPermission): string | null {
-    const call = this.calls.get(toolCallId)
-    const { blind, edits = [] } = call ?? {}
-    if (blind) {
-      // The person is told now, and decides.
-      delete call!.blind
-      return blind
-    }
+    const { blind, edits = [] } = this.calls.get(toolCallId) ?? {}
+    if (blind) return blind
     const coming = this.othersAtWork(edits).flatMap(work => work.edits)
     const lost = edits.find(edit =>
       coming.some(
@@ -216,12 +206,8 @@ export class WaitingEdits {
   }
   /** Called when an edit is allowed. Waits until no other agent is writing to the same files. */
   async allow(toolId: string): Promise<void> {
-    const { blind, edits = [] } = this.calls.get(toolId) ?? {}
-    if (edits.length) await this.join(toolId, edits)
-    // `putBack` keeps what was changed since the question, or the person was told of it.
-    if (!blind) for (const { path } of this.reported.get(toolId) ?? []) this.noteSeen(path)
-  }
-  private async join(toolId: string, edits: readonly Edit[]): Promise<void> {
+    const edits = this.calls.get(toolId)?.edits ?? []
+    if (!edits.length) return
     const others = this.othersAtWork(edits).map(({ ended }) => ended)
     let end = () => {}
     const ended = new Promise<void>(done => (end = done))

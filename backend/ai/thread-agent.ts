@@ -139,7 +139,6 @@ export class ThreadAgent {
       event: event => this.hear(event),
       files: files => this.listener.files?.(files),
       allow: toolId => this.listener.allow?.(toolId),
-      refuseBlind: (path, content) => this.listener.refuseBlind?.(path, content),
       refusedLevel: message => (refusal = message),
       wantsTurn: () => this.isRunning && this.listener.wantsTurn?.(),
       ended: () => this.listener.ended?.(),

@@ -158,7 +158,6 @@ export class Thread {
       event: event => this.hear(event),
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
-      refuseBlind: (path, content) => this.files.refuseBlind(path, content),
       wantsTurn: () => this.goOn(),
       ended: () => this.work.look(),
     })

@@ -82,11 +82,6 @@ export class ThreadFiles {
     await keep(() => this.waiting.allow(toolId))
   }
 
-  /** Throws if what an agent writes through Orvo would undo changes that it hasn't seen. */
-  refuseBlind(path: string, content: string): void {
-    this.waiting.refuseBlind(path, content)
-  }
-
   /**
    * Lists the files that a turn has changed. If that takes too long, the result has no list but a function `late`, which adds it
    * to the transcript.

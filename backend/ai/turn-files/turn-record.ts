@@ -28,8 +28,8 @@ import { type KeptFile, KeptFiles } from './kept-files.ts'
 import { listStaged } from './staged-files.ts'
 
 /** Kinds of tool calls that change the files that they name, and kinds that change no files. */
-const EDITS = ['edit', 'delete', 'move']
-const READS = ['read', 'search', 'think', 'fetch', 'switch_mode']
+export const EDITS = ['edit', 'delete', 'move']
+export const READS = ['read', 'search', 'think', 'fetch', 'switch_mode']
 /** Limit for the copies that are made when a turn begins. A larger file is listed if it changes, but can't be restored. */
 const MAX_COPIED_BYTES = 20 * 1024 * 1024
 /**
