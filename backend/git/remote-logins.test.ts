@@ -4,8 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { cloneRepository } from './clone-repository.ts'
-import { type GitLogin, runAtForge, withLogins } from './remote-logins.ts'
+import { type GitLogin, isRefused, runAtForge, withLogins } from './remote-logins.ts'
 import { fetchFrom } from './remote-names.ts'
+import { fetchRepository } from './remotes.ts'
 import { TestRepository } from './test-repository.ts'
 
 let repo: TestRepository
@@ -64,3 +65,10 @@ test.each([
     if (status === 200) await read('refs/heads/main')
   },
 )
+
+test('a fetch tells that a remote asks for a login, even if another one fails after it', async () => {
+  const { login } = await startForge({})
+  repo.git('remote', 'add', 'origin', `${login.origin}/app.git`)
+  repo.git('remote', 'add', 'unreachable', 'http://127.0.0.1:4/app.git')
+  await expect(fetchRepository({ cwd: repo.cwd, limit: 1 })).rejects.toSatisfy(isRefused)
+})

@@ -4,6 +4,7 @@ import { currentBranch, requireStill } from './current-branch.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { push } from './push.ts'
+import { isRefused } from './remote-logins.ts'
 import { fetchesIntoOwn, fetchFrom, listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
@@ -42,7 +43,12 @@ async function fetch(root: string, options: GitOptions = NETWORK): Promise<void>
     await fetchFrom(root, [name], options).catch((error: unknown) => failures.push(error))
     if (options.signal?.aborted || reasonOf(failures.at(-1)) === 'stopped') break
   }
-  if (failures.length) throw failures.at(-1)
+  if (!failures.length) return
+  const last = failures.at(-1)
+  // A missing login goes before other failures, because the fetch is then tried again with the person's forge accounts.
+  throw reasonOf(last) === 'stopped'
+    ? last
+    : (failures.find(failure => isRefused(failure as GitError)) ?? last)
 }
 const conflictError = (path: string) =>
   new GitError(
