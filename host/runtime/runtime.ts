@@ -136,6 +136,7 @@ async function start(
     const refused = isolated && (installed || !ended)
     throw refused ? new FormRefusedError(`No isolated application: ${error.message}`) : error
   })
+  pipe.noteWindow()
   const { product } = await version
   const features = { guestPages: isolated, cornerButtons: await cornerButtons }
   for (const name of ['clipboard-read', 'clipboard-write', 'notifications'])

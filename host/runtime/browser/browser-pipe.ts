@@ -54,6 +54,8 @@ export class BrowserPipe {
   intercept: ((message: Message) => boolean) | null = null
 
   private readonly process: ChildProcess
+  /** Without a window, a browser goes on when this process has ended, and blocks the next start. */
+  private readonly killAtExit = () => this.kill()
   private readonly sessions = new Map<string, BrowserSession>()
   private readonly waiting = new Map<number, (answer: Message) => void>()
   private lastId = 0
@@ -62,16 +64,14 @@ export class BrowserPipe {
 
   constructor(command: string, args: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
     this.process = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
-    // A browser that is still starting doesn't notice the end of this process. It would go on, and block the next start.
-    const kill = () => this.kill()
-    process.once('exit', kill)
+    process.once('exit', this.killAtExit)
     let complaint = ''
     this.process.stderr!.on('data', chunk => (complaint = (complaint + chunk).slice(-2000)))
     ;(this.process.stdio[4] as Readable).on('data', chunk => this.read(chunk))
     ;(this.process.stdio[3] as Writable).on('error', () => {})
     this.exited = new Promise(resolve => {
       const end = (code: number | null) => {
-        process.off('exit', kill)
+        process.off('exit', this.killAtExit)
         this.ending = { error: { code: 0, message: `The browser has ended. ${complaint.trim()}` } }
         for (const answered of this.waiting.values()) answered(this.ending)
         this.waiting.clear()
@@ -83,6 +83,11 @@ export class BrowserPipe {
       })
       this.process.on('exit', end)
     })
+  }
+
+  /** Called when the browser has a window. It then ends with this process by itself, and first stores what its pages have written. */
+  noteWindow(): void {
+    process.off('exit', this.killAtExit)
   }
 
   get pid(): number {
