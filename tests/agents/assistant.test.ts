@@ -68,7 +68,7 @@ async function runScript(): Promise<void> {
   await ask(`use run_script {"script_id":"${script}"}`)
   await strip().getByText('make serve').waitFor()
   expect(await isRunning()).toBe(false)
-  await strip().getByRole('button', { name: 'Run' }).press('Enter')
+  await strip().getByRole('button', { name: 'Run' }).click()
   await expect.poll(isRunning).toBe(true)
 }
 
