@@ -1,12 +1,13 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
 import { desktopLauncher, withoutTerminal } from '@system/own-start.ts'
+import { writeWholeFile } from '../write-whole-file.ts'
 
 const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
 
@@ -65,7 +66,7 @@ async function register(wanted: boolean): Promise<void> {
     process.platform === 'darwin' ? macLoginFile(name, command) : desktopLoginFile(name, command, env)
   if (!wanted) return rm(file.path, { force: true })
   await mkdir(dirname(file.path), { recursive: true })
-  await writeFile(file.path, file.text)
+  writeWholeFile(file.path, file.text)
 }
 
 export function setLaunchAtLogin(wanted: boolean): void {
