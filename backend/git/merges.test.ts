@@ -177,22 +177,41 @@ test("patches that stop at a conflict in a terminal's “git am” are applied o
   expect([last(), (await readWorktree({ cwd }))!.summary.operation]).toEqual(['#7 Theirs', null])
 })
 
-test("a rebase whose steps are still open in a terminal's editor isn't continued, but can be aborted", async () => {
+test.each([['HEAD~1'], ['main', 'other']])(
+  "a rebase whose steps are still open in a terminal's editor (%s) isn't continued, but can be aborted",
+  async (...range) => {
+    branchOff()
+    const other = repo.git('rev-parse', 'other')
+    const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
+    const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
+    const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
+    const rebase = spawn('git', ['rebase', '-i', ...range], { cwd, env })
+    const ended = once(rebase, 'exit')
+    await expect.poll(() => existsSync(opened)).toBe(true)
+    await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
+    await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
+    const last = repo.commit('#8 Made meanwhile')
+    repo.write('staged', 'work\n')
+    repo.git('add', 'staged')
+    await tasks.abortOperation({ cwd })
+    writeFileSync(closed, '')
+    await ended
+    expect(repo.git('rev-parse', 'main', 'other')).toBe(`${last}\n${other}`)
+    expect(repo.git('status', '--porcelain', '--branch')).toBe('## main\nA  staged\n')
+    expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+  },
+)
+
+test('aborting a rebase leaves another branch alone that was checked out since', async () => {
   branchOff()
-  const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
-  const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
-  const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
-  const rebase = spawn('git', ['rebase', '-i', 'HEAD~1'], { cwd, env })
-  const ended = once(rebase, 'exit')
-  await expect.poll(() => existsSync(opened)).toBe(true)
-  await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
-  await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
-  const last = repo.commit('#8 Made meanwhile')
+  expect(() => repo.git('rebase', '--exec', 'false', 'main', 'other')).toThrow('Command failed')
+  repo.git('checkout', '--force', '-q', '-b', 'urgent', 'main')
+  const last = repo.commit('Urgent')
   await tasks.abortOperation({ cwd })
-  writeFileSync(closed, '')
-  await ended
-  expect(repo.git('rev-parse', 'main').trim()).toBe(last)
-  expect([repo.git('status', '--porcelain'), await readOperation(join(cwd, '.git'), [])]).toEqual(['', null])
+  expect([repo.git('rev-parse', 'urgent').trim(), repo.git('status', '--porcelain', '--branch')]).toEqual([
+    last,
+    '## urgent\n',
+  ])
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

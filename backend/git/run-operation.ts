@@ -21,6 +21,7 @@ import {
   beginOperation,
   COMMANDS,
   explainRefusedUndo,
+  hasOpenSteps,
   isAtConflicts,
   OPTIONS,
   readState,
@@ -127,14 +128,11 @@ export const revertCommit = (request: OneCommit) => repeatCommit(request, ['reve
  * Refuses to go on with a rebase whose steps are still open in the editor of a terminal. Git would repeat commits where they are, and
  * leave them out of the rebase that begins when that editor is closed.
  */
-async function requireStepsSettled({ gitDir, root }: Repository): Promise<void> {
-  const [done, onto] = await Promise.all(
-    ['done', 'onto'].map(name => readFile(join(gitDir, 'rebase-merge', name), 'utf8').catch(() => null)),
-  )
-  if (onto === null || done !== null || (await findCommit(root, 'HEAD')) === onto!.trim()) return
-  throw new GitError(
-    'The steps of this rebase are still open in an editor, and nothing has begun. Save and close them there, or abort the rebase.',
-  )
+async function requireStepsSettled(repository: Repository): Promise<void> {
+  if (await hasOpenSteps(repository))
+    throw new GitError(
+      'The steps of this rebase are still open in an editor, and nothing has begun. Save and close them there, or abort the rebase.',
+    )
 }
 
 /** Refuses to continue a rebase that would ask for new commit messages, because git would keep the old ones without a word. */
