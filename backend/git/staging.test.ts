@@ -299,13 +299,18 @@ test.runIf(process.platform === 'linux')(
   'a file whose name is in an older encoding is never left out without a word',
   async () => {
     repo.write('a', '1')
+    repo.write('unpacked/Gr\uFFFD\uFFFDe', '1')
     writeFileSync(Buffer.concat([Buffer.from(`${cwd}/`), Buffer.from('Größe', 'latin1')]), 'text')
     const commit = gitChanges.commitChanges({ cwd, message: 'all', noVerify: false, autoStageAll: true })
     await expect(commit).rejects.toThrow("aren't in UTF-8: Gr\uFFFD\uFFFDe.")
     for (const change of [gitChanges.stageAll, gitChanges.discardAll])
       await expect(change({ cwd })).rejects.toThrow('Nothing was done')
     await gitChanges.stagePath({ cwd, path: 'a' })
-    expect(status()).toEqual(['A  a', String.raw`?? "Gr\366\337e"`])
+    // Some programs write this letter themselves when they unpack such a name.
+    await gitChanges.stagePath({ cwd, path: 'unpacked' })
+    await gitChanges.unstageAll({ cwd })
+    await gitChanges.stagePath({ cwd, path: 'a' })
+    expect(status()).toEqual(['A  a', String.raw`?? "Gr\366\337e"`, '?? unpacked/'])
   },
 )
 
