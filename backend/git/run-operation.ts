@@ -7,6 +7,7 @@ import { requireMergeRoom, tryChange } from './merge-room.ts'
 import {
   countNewMessages,
   hasJoinedCommits,
+  NAMES,
   readBisectStart,
   readCommitsToDo,
   readOperation,
@@ -235,7 +236,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   // Skipping and aborting reset files, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
-  const why = `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
+  const why = `Before the ${NAMES[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
   const kept = await keepWritten(repository, why)
   const undo = async (): Result => {
     if (isRebaseSkipped) return await run(...(await goOnWithRebase(repository.gitDir, '--skip')))
