@@ -169,10 +169,11 @@ const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t
  */
 async function commitResolved({ gitDir, root }: Repository): Promise<void> {
   const file = join(gitDir, 'MERGE_MSG')
-  const message = await readFile(file, 'utf8').catch(() => null)
+  // Git in a terminal may have written the message in an older encoding. Latin-1 has one character for each byte, so none is lost.
+  const message = await readFile(file, 'latin1').catch(() => null)
   // Between two commits of a longer cherry-pick, nothing is prepared.
   if (message === null) return
-  await writeFile(file, message.replace(CONFLICT_LIST, '\n'))
+  await writeFile(file, message.replace(CONFLICT_LIST, '\n'), 'latin1')
   await runGit(root, ['commit', '--quiet', '--no-edit'], OPTIONS)
 }
 
