@@ -225,11 +225,13 @@ test.each(['cherry-pick', 'rebase'])(
   },
 )
 
-test('aborting a rebase leaves another branch alone that was checked out since', async () => {
+test('a rebase is only aborted if another branch was checked out since, which stays as it is', async () => {
   branchOff()
   expect(() => repo.git('rebase', '--exec', 'false', 'main', 'other')).toThrow('Command failed')
   repo.git('checkout', '--force', '-q', '-b', 'urgent', 'main')
   const last = repo.commit('Urgent')
+  for (const goOn of [tasks.continueOperation, tasks.skipOperation])
+    await expect(goOn({ cwd })).rejects.toThrow('urgent is checked out')
   await tasks.abortOperation({ cwd })
   expect([repo.git('rev-parse', 'urgent').trim(), repo.git('status', '--porcelain', '--branch')]).toEqual([
     last,

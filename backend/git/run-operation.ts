@@ -126,13 +126,19 @@ export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
 /**
- * Refuses to go on with a rebase whose steps are still open in the editor of a terminal. Git would repeat commits where they are, and
- * leave them out of the rebase that begins when that editor is closed.
+ * Refuses to go on with a rebase away from its own place. As long as its steps are open in the editor of a terminal, git would repeat
+ * commits where they are, and leave them out of the rebase that begins when that editor is closed. If a branch was checked out since,
+ * git would repeat the other commits there, and end with that branch's commits in place of those repeated before.
  */
-async function requireStepsSettled(repository: Repository): Promise<void> {
+async function requireAtRebase(repository: Repository): Promise<void> {
   if (await hasOpenSteps(repository))
     throw new GitError(
       'The steps of this rebase are still open in an editor, and nothing has begun. Save and close them there, or abort the rebase.',
+    )
+  const branch = await currentBranch(repository.root)
+  if (branch)
+    throw new GitError(
+      `${branch} is checked out, and the rebase would go on there. Abort the rebase, then begin it anew.`,
     )
 }
 
@@ -230,7 +236,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   }
   if (step !== 'abort') {
-    await requireStepsSettled(repository)
+    if (kind === 'rebase') await requireAtRebase(repository)
     await requireNothingOverwrittenBy(repository, await readCommitsToDo(repository.gitDir))
   }
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, kind))
