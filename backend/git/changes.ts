@@ -200,7 +200,9 @@ async function discard({ root }: Repository, which: Which): Promise<Omit<LeftOut
   const left = { changed, isPart: changes.length > 0 }
   if (!added.size) return left
   // Git is asked again, because it may have replaced a folder of new files by a link. Their paths would lead out of the folder.
-  const paths = (await findChanges(root, which)).flatMap(({ path }) => (added.has(path) ? path : []))
+  const paths = (await findChanges(root, which, 'unstagedKind')).flatMap(({ path }) =>
+    added.has(path) ? path : [],
+  )
   for (const path of paths) await rm(join(root, path), { force: true })
   // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
   await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: paths.join('\0') })

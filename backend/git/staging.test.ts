@@ -311,6 +311,11 @@ test.runIf(process.platform === 'linux')(
     await gitChanges.unstageAll({ cwd })
     await gitChanges.stagePath({ cwd, path: 'a' })
     expect(status()).toEqual(['A  a', String.raw`?? "Gr\366\337e"`, '?? unpacked/'])
+    // Staged in a terminal, it is in the way of no other change.
+    repo.git('add', '--all')
+    repo.write('new', '1')
+    await gitChanges.discardAll({ cwd })
+    expect(existsSync(join(cwd, 'new'))).toBe(false)
   },
 )
 
