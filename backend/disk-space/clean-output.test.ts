@@ -208,6 +208,7 @@ describe('leaves', () => {
   test('a worktree whose installed packages contain a protected file', async () => {
     put(at('package-lock.json'))
     put(at('node_modules/.env'))
+    repo.git('config', 'status.showUntrackedFiles', 'no')
     expect(await findProtectedOutput({ path: repo.cwd, protect: ['**/.env*'] })).toContain(
       'node_modules/.env',
     )

@@ -243,7 +243,9 @@ export async function findProtectedOutput({
   path: string
   protect: readonly string[]
 }): Promise<string | null> {
-  const status = await runGit(path, ['status', '--porcelain', '-z', '--ignored=matching', '--no-renames'])
+  // Git lists no ignored files where the person has it hide new ones.
+  const options = ['--untracked-files=normal', '--ignored=matching', '--no-renames']
+  const status = await runGit(path, ['status', '--porcelain', '-z', ...options])
   const made = status
     .split('\0')
     .flatMap(entry => (entry.startsWith('!! ') ? entry.slice(3).replace(/\/$/, '') : []))

@@ -38,22 +38,39 @@ interface Which extends Pick<SomeChanges, 'only' | 'shown'> {
   place: string | null
 }
 /**
- * Finds the changed files in a place. Files in conflict are left out, because they are resolved one by one. A name in an older
- * encoding can't be passed back to git or the disk, which would take the file for a deleted one.
+ * Lists names that aren't in UTF-8. Some of their bytes were read as U+FFFD. Other files have that character itself in their name,
+ * because a program has unpacked them so, and only those are found by it.
  */
-export async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
+async function listUnnamed(root: string, entries: readonly StatusEntry[]): Promise<string[]> {
+  const names = entries.flatMap(({ path, previousPath }) => [path, previousPath ?? path])
+  const unnamed: string[] = []
+  for (const name of new Set(names.filter(text => text.includes('\uFFFD'))))
+    if (!(await runGit(root, ['ls-files', '--cached', '--others', '--', exactPath(name)]))) unnamed.push(name)
+  return unnamed
+}
+/**
+ * Finds the changed files in a place, or only those with staged or unstaged changes. Files in conflict are left out, because they are
+ * resolved one by one. A name in an older encoding can't be passed back to git or the disk, which would take the file for a deleted
+ * one.
+ */
+export async function findChanges(
+  root: string,
+  { place, only }: Which,
+  kind?: 'stagedKind' | 'unstagedKind',
+): Promise<StatusEntry[]> {
   const { entries } = await readGitStatus({ root }, 'all')
   const wanted = only && new Set(only)
   const found = entries.filter(
-    ({ path, previousPath, conflictStatus }) =>
-      !conflictStatus &&
-      (!wanted || wanted.has(path)) &&
-      (isIn(path, place) || (previousPath !== null && isIn(previousPath, place))),
+    entry =>
+      !entry.conflictStatus &&
+      (!kind || entry[kind]) &&
+      (!wanted || wanted.has(entry.path)) &&
+      (isIn(entry.path, place) || (entry.previousPath !== null && isIn(entry.previousPath, place))),
   )
-  const unnamed = found.filter(({ path, previousPath }) => `${path}${previousPath}`.includes('\uFFFD'))
+  const unnamed = await listUnnamed(root, found)
   if (unnamed.length)
     throw new GitError(
-      `Nothing was done, because these names aren't in UTF-8: ${nameFew(unnamed.map(({ path }) => path))}. Rename them in a terminal, or commit them there first.`,
+      `Nothing was done, because these names aren't in UTF-8: ${nameFew(unnamed)}. Rename them in a terminal, or commit them there first.`,
       'needsTerminal',
     )
   return found
@@ -140,8 +157,8 @@ async function stageFiles({ gitDir, root }: Checkout, changes: readonly StatusEn
 }
 async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
   const { root } = checkout
-  const changes = (await findChanges(root, which)).filter(
-    entry => entry.unstagedKind && !(which.place === null && isClone(entry)),
+  const changes = (await findChanges(root, which, 'unstagedKind')).filter(
+    entry => !(which.place === null && isClone(entry)),
   )
   const left = await findLeftSubmodules(root, changes)
   const { inside } = left
@@ -155,7 +172,7 @@ async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
   return { behind, changed, isPart: same.length > 0 }
 }
 export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
-  const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
+  const changes = await findChanges(root, which, 'stagedKind')
   // A moved file is listed in the index under its old path (deleted) and its new one (added). Both are unstaged.
   const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))
   if (paths.length) await runGit(root, ['reset', '--quiet', ...LISTED], listPaths(paths))
@@ -163,7 +180,7 @@ export async function unstage({ root }: Pick<Repository, 'root'>, which: Which):
 
 /** Restores changed files to their staged or committed text, and deletes new files. */
 async function discard({ root }: Repository, which: Which): Promise<Omit<LeftOut, 'behind'>> {
-  const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
+  const found = await findChanges(root, which, 'unstagedKind')
   // A nested repository may hold commits that exist nowhere else, so it is never deleted.
   const discardable = found.filter(({ isRepository }) => !isRepository)
   if (which.place !== null && found.length && !discardable.length)
@@ -183,7 +200,9 @@ async function discard({ root }: Repository, which: Which): Promise<Omit<LeftOut
   const left = { changed, isPart: changes.length > 0 }
   if (!added.size) return left
   // Git is asked again, because it may have replaced a folder of new files by a link. Their paths would lead out of the folder.
-  const paths = (await findChanges(root, which)).flatMap(({ path }) => (added.has(path) ? path : []))
+  const paths = (await findChanges(root, which, 'unstagedKind')).flatMap(({ path }) =>
+    added.has(path) ? path : [],
+  )
   for (const path of paths) await rm(join(root, path), { force: true })
   // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
   await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: paths.join('\0') })

@@ -177,22 +177,66 @@ test("patches that stop at a conflict in a terminal's “git am” are applied o
   expect([last(), (await readWorktree({ cwd }))!.summary.operation]).toEqual(['#7 Theirs', null])
 })
 
-test("a rebase whose steps are still open in a terminal's editor isn't continued, but can be aborted", async () => {
+test.each([['HEAD~1'], ['main', 'other']])(
+  "a rebase whose steps are still open in a terminal's editor (%s) isn't continued, but can be aborted",
+  async (...range) => {
+    branchOff()
+    const other = repo.git('rev-parse', 'other')
+    const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
+    const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
+    const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
+    const rebase = spawn('git', ['rebase', '-i', ...range], { cwd, env })
+    const ended = once(rebase, 'exit')
+    await expect.poll(() => existsSync(opened)).toBe(true)
+    await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
+    await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
+    const last = repo.commit('#8 Made meanwhile')
+    repo.write('staged', 'work\n')
+    repo.git('add', 'staged')
+    await tasks.abortOperation({ cwd })
+    writeFileSync(closed, '')
+    await ended
+    expect(repo.git('rev-parse', 'main', 'other')).toBe(`${last}\n${other}`)
+    expect(repo.git('status', '--porcelain', '--branch')).toBe('## main\nA  staged\n')
+    expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+  },
+)
+
+test.each(['cherry-pick', 'rebase'])(
+  "a %s that a terminal has begun keeps the letters of its message in the person's encoding",
+  async command => {
+    repo.git('config', 'i18n.commitEncoding', 'ISO-8859-1')
+    repo.write('file', 'a\n')
+    repo.commit('first')
+    repo.git('checkout', '-q', '-b', 'other')
+    repo.write('file', 'b\n')
+    repo.git('add', 'file')
+    repo.write('.git/message', Buffer.from('Größe', 'latin1'))
+    repo.git('commit', '-q', '-F', '.git/message')
+    repo.git('checkout', '-q', 'main')
+    repo.write('file', 'c\n')
+    repo.commit('ours')
+    const args = command === 'rebase' ? ['main', 'other'] : ['other']
+    expect(() => repo.git(command, ...args)).toThrow('Command failed')
+    repo.write('file', 'd\n')
+    repo.git('add', 'file')
+    await tasks.continueOperation({ cwd })
+    expect(repo.git('log', '-1', '--format=%s', '--encoding=UTF-8')).toBe('Größe\n')
+  },
+)
+
+test('a rebase is only aborted if another branch was checked out since, which stays as it is', async () => {
   branchOff()
-  const [opened, closed] = [join(repo.folder, 'opened'), join(repo.folder, 'closed')]
-  const editor = 'touch "$OPENED"; until [ -e "$CLOSED" ]; do sleep 0.05; done; :'
-  const env = { ...process.env, GIT_SEQUENCE_EDITOR: editor, OPENED: opened, CLOSED: closed }
-  const rebase = spawn('git', ['rebase', '-i', 'HEAD~1'], { cwd, env })
-  const ended = once(rebase, 'exit')
-  await expect.poll(() => existsSync(opened)).toBe(true)
-  await expect(tasks.continueOperation({ cwd })).rejects.toThrow('still open in an editor')
-  await expect(tasks.skipOperation({ cwd })).rejects.toThrow('still open in an editor')
-  const last = repo.commit('#8 Made meanwhile')
+  expect(() => repo.git('rebase', '--exec', 'false', 'main', 'other')).toThrow('Command failed')
+  repo.git('checkout', '--force', '-q', '-b', 'urgent', 'main')
+  const last = repo.commit('Urgent')
+  for (const goOn of [tasks.continueOperation, tasks.skipOperation])
+    await expect(goOn({ cwd })).rejects.toThrow('urgent is checked out')
   await tasks.abortOperation({ cwd })
-  writeFileSync(closed, '')
-  await ended
-  expect(repo.git('rev-parse', 'main').trim()).toBe(last)
-  expect([repo.git('status', '--porcelain'), await readOperation(join(cwd, '.git'), [])]).toEqual(['', null])
+  expect([repo.git('rev-parse', 'urgent').trim(), repo.git('status', '--porcelain', '--branch')]).toEqual([
+    last,
+    '## urgent\n',
+  ])
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

@@ -20,12 +20,14 @@ export async function isHeldByOperation(gitDir: string): Promise<boolean> {
   return operation !== null && operation.kind !== 'bisect'
 }
 
-const NAMES = {
-  merge: 'A merge',
-  rebase: 'A rebase',
-  cherryPick: 'A cherry-pick',
-  revert: 'A revert',
-  am: 'A “git am”',
+/** What an operation is called in sentences. */
+export const NAMES = {
+  merge: 'merge',
+  rebase: 'rebase',
+  cherryPick: 'cherry-pick',
+  revert: 'revert',
+  bisect: 'bisect',
+  am: '“git am”',
 }
 /**
  * Refuses to start an operation during another one: git would lose a merge that is stashed, and start a cherry-pick in the middle
@@ -34,7 +36,7 @@ const NAMES = {
 export async function requireNothingBegun(gitDir: string): Promise<void> {
   const operation = await readOperation(gitDir, [])
   if (operation && operation.kind !== 'bisect')
-    throw new GitError(`${NAMES[operation.kind]} is under way here. Continue or abort it first.`)
+    throw new GitError(`A ${NAMES[operation.kind]} is under way here. Continue or abort it first.`)
 }
 
 /** Tells if git's `--autostash` has set uncommitted changes aside until an operation ends. */

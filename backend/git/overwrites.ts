@@ -64,11 +64,17 @@ async function findTaken(
 /** How many paths git is given at once, because systems limit the length of a command line. */
 const AT_ONCE = 100
 /** Lists files that the index doesn't have, ignored or not. */
-async function listOthers(root: string, places: readonly string[], env = {}): Promise<string[]> {
+export async function listOthers(
+  root: string,
+  places: readonly string[],
+  env = {},
+  ...only: '--exclude-standard'[]
+): Promise<string[]> {
   const lists: string[][] = []
   for (let at = 0; at < places.length; at += AT_ONCE) {
     const asked = places.slice(at, at + AT_ONCE).map(exactPath)
-    lists.push((await runGit(root, ['ls-files', '--others', '-z', '--', ...asked], { env })).split('\0'))
+    const args = ['ls-files', '--others', ...only, '-z', '--', ...asked]
+    lists.push((await runGit(root, args, { env })).split('\0'))
   }
   return lists.flat().filter(Boolean)
 }

@@ -58,7 +58,7 @@ export async function findFollower(root: string, theirs: string): Promise<{ name
  * Tells if a fetch would write more than remote branches: notes, tags or local branches, as in a mirror. Some of them may not be at the
  * remote yet.
  */
-export async function fetchesIntoOwn(root: string): Promise<boolean> {
+async function fetchesIntoOwn(root: string): Promise<boolean> {
   const settings = await runGit(root, ['config', '--get-regexp', String.raw`^remote\..*\.fetch$`], {
     goodCodes: [1],
   })
@@ -77,4 +77,17 @@ export async function fetchFrom(
   const prune = (await fetchesIntoOwn(root)) ? '--no-prune' : '--prune'
   const keeps = [prune, '--no-prune-tags', '--no-write-fetch-head']
   await runGit(root, ['fetch', '--quiet', ...keeps, '--', ...which], options)
+}
+/**
+ * Fetches from a remote without being asked. A usual fetch may replace notes or branches that weren't pushed yet, if the settings say
+ * so. This one leaves these out.
+ */
+export async function fetchUnasked(root: string, remote: string, options: GitOptions): Promise<void> {
+  if (!(await fetchesIntoOwn(root))) return await fetchFrom(root, [remote], options)
+  const settings = await runGit(root, ['config', '--get-all', `remote.${remote}.fetch`], { goodCodes: [1] })
+  const tracked = settings.split('\n').filter(refs => /^\^|:refs\/remotes\//.test(refs))
+  if (!tracked.some(refs => refs.includes(':'))) return
+  // Without `--refmap=`, git would also follow the settings.
+  const keeps = ['--refmap=', '--prune', '--no-prune-tags', '--no-write-fetch-head']
+  await runGit(root, ['fetch', '--quiet', ...keeps, '--', remote, ...tracked], options)
 }

@@ -226,6 +226,32 @@ test("a fetch deletes no tags, notes or branches that weren't pushed yet", async
 })
 
 test.each([
+  ['in a usual clone', null],
+  ['where notes are fetched as well', '+refs/notes/*:refs/notes/*'],
+  ['where local branches are fetched as well', '+refs/heads/*:refs/heads/*'],
+])('a fetch that nobody asked for brings new commits and tags, %s', async (_, into) => {
+  repo.commit('first')
+  const remote = join(repo.folder, 'remote')
+  const there = (...args: string[]) => repo.git('-C', remote, ...args)
+  repo.git('branch', 'done')
+  repo.git('clone', '-q', '--bare', cwd, remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.git('fetch', '-q')
+  if (into) repo.git('config', '--add', 'remote.origin.fetch', into)
+  repo.git('notes', 'add', '--message', 'Reviewed')
+  const own = repo.git('for-each-ref', 'refs/heads', 'refs/notes')
+  const tip = repo.git('commit-tree', '-p', 'main', '-m', 'Theirs', 'main^{tree}').trim()
+  repo.git('push', '-q', remote, `${tip}:refs/heads/main`)
+  there('tag', 'v1', 'main')
+  there('branch', '-D', 'done')
+  await remoteChanges.fetchRepository({ cwd, limit: 1, unasked: true })
+  expect(repo.git('for-each-ref', '--format=%(refname) %(objectname)', 'refs/remotes', 'refs/tags')).toBe(
+    `refs/remotes/origin/main ${tip}\nrefs/tags/v1 ${tip}\n`,
+  )
+  expect(repo.git('for-each-ref', 'refs/heads', 'refs/notes')).toBe(own)
+})
+
+test.each([
   ['pull.ff', 'only', null],
   ['pull.rebase', 'true', 1],
   ['branch.main.rebase', 'merges', 1],

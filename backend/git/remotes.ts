@@ -5,10 +5,10 @@ import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { push } from './push.ts'
 import { isRefused } from './remote-logins.ts'
-import { fetchesIntoOwn, fetchFrom, listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
+import { fetchFrom, fetchUnasked, listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
-import { GitError, type GitOptions, runGit } from './run-git.ts'
+import { GitError, runGit } from './run-git.ts'
 import { withSubmodules } from './submodules.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
@@ -27,7 +27,7 @@ type Answer = Promise<GitRepoSnapshot | null>
  * Fetches from the same remotes as `git fetch --all`, one by one: with that option, git writes FETCH_HEAD in any case. A remote that
  * fails keeps no other from being asked.
  */
-async function fetch(root: string, options: GitOptions = NETWORK): Promise<void> {
+async function fetch(root: string, from: (remote: string) => Promise<void>): Promise<void> {
   const skips = [
     'config',
     '--type=bool',
@@ -40,8 +40,8 @@ async function fetch(root: string, options: GitOptions = NETWORK): Promise<void>
   const failures: unknown[] = []
   for (const name of await listRemotes(root)) {
     if (isSkipped(name)) continue
-    await fetchFrom(root, [name], options).catch((error: unknown) => failures.push(error))
-    if (options.signal?.aborted || reasonOf(failures.at(-1)) === 'stopped') break
+    await from(name).catch((error: unknown) => failures.push(error))
+    if (reasonOf(failures.at(-1)) === 'stopped') break
   }
   if (!failures.length) return
   const last = failures.at(-1)
@@ -152,20 +152,19 @@ const thenTell =
     await change(root, request)
     return await readRepoSnapshot(request)
   }
-const fetchAsked = thenTell(root => fetch(root))
+const fetchAsked = thenTell(root => fetch(root, remote => fetchFrom(root, [remote])))
 export async function fetchRepository({
   unasked: isUnasked,
   ...request
 }: WithSnapshot & { unasked?: boolean }): Answer {
   if (!isUnasked) return await fetchAsked(request)
   const { root, commonDir } = await requireRepository(request.cwd)
-  // Such a fetch may replace notes or branches that weren't pushed yet, so only the person begins it.
-  if (await fetchesIntoOwn(root)) return await readRepoSnapshot(request)
   const own = new AbortController()
   unasked.get(commonDir)?.abort()
   unasked.set(commonDir, own)
   try {
-    await fetch(root, { ...NETWORK, env: WITHOUT_QUESTIONS, signal: own.signal })
+    const options = { ...NETWORK, env: WITHOUT_QUESTIONS, signal: own.signal }
+    await fetch(root, remote => fetchUnasked(root, remote, options))
   } catch (error) {
     if (!own.signal.aborted) throw error
   } finally {

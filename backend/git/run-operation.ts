@@ -7,6 +7,7 @@ import { requireMergeRoom, tryChange } from './merge-room.ts'
 import {
   countNewMessages,
   hasJoinedCommits,
+  NAMES,
   readBisectStart,
   readCommitsToDo,
   readOperation,
@@ -21,6 +22,7 @@ import {
   beginOperation,
   COMMANDS,
   explainRefusedUndo,
+  hasOpenSteps,
   isAtConflicts,
   OPTIONS,
   readState,
@@ -124,17 +126,20 @@ export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
 /**
- * Refuses to go on with a rebase whose steps are still open in the editor of a terminal. Git would repeat commits where they are, and
- * leave them out of the rebase that begins when that editor is closed.
+ * Refuses to go on with a rebase away from its own place. As long as its steps are open in the editor of a terminal, git would repeat
+ * commits where they are, and leave them out of the rebase that begins when that editor is closed. If a branch was checked out since,
+ * git would repeat the other commits there, and end with that branch's commits in place of those repeated before.
  */
-async function requireStepsSettled({ gitDir, root }: Repository): Promise<void> {
-  const [done, onto] = await Promise.all(
-    ['done', 'onto'].map(name => readFile(join(gitDir, 'rebase-merge', name), 'utf8').catch(() => null)),
-  )
-  if (onto === null || done !== null || (await findCommit(root, 'HEAD')) === onto!.trim()) return
-  throw new GitError(
-    'The steps of this rebase are still open in an editor, and nothing has begun. Save and close them there, or abort the rebase.',
-  )
+async function requireAtRebase(repository: Repository): Promise<void> {
+  if (await hasOpenSteps(repository))
+    throw new GitError(
+      'The steps of this rebase are still open in an editor, and nothing has begun. Save and close them there, or abort the rebase.',
+    )
+  const branch = await currentBranch(repository.root)
+  if (branch)
+    throw new GitError(
+      `${branch} is checked out, and the rebase would go on there. Abort the rebase, then begin it anew.`,
+    )
 }
 
 /** Refuses to continue a rebase that would ask for new commit messages, because git would keep the old ones without a word. */
@@ -170,10 +175,11 @@ const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t
  */
 async function commitResolved({ gitDir, root }: Repository): Promise<void> {
   const file = join(gitDir, 'MERGE_MSG')
-  const message = await readFile(file, 'utf8').catch(() => null)
+  // Git in a terminal may have written the message in an older encoding. Latin-1 has one character for each byte, so none is lost.
+  const message = await readFile(file, 'latin1').catch(() => null)
   // Between two commits of a longer cherry-pick, nothing is prepared.
   if (message === null) return
-  await writeFile(file, message.replace(CONFLICT_LIST, '\n'))
+  await writeFile(file, message.replace(CONFLICT_LIST, '\n'), 'latin1')
   await runGit(root, ['commit', '--quiet', '--no-edit'], OPTIONS)
 }
 
@@ -230,14 +236,14 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   }
   if (step !== 'abort') {
-    await requireStepsSettled(repository)
+    if (kind === 'rebase') await requireAtRebase(repository)
     await requireNothingOverwrittenBy(repository, await readCommitsToDo(repository.gitDir))
   }
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, kind))
   // Skipping and aborting reset files, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
-  const why = `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
+  const why = `Before the ${NAMES[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
   const kept = await keepWritten(repository, why)
   const undo = async (): Result => {
     if (isRebaseSkipped) return await run(...(await goOnWithRebase(repository.gitDir, '--skip')))

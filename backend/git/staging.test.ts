@@ -1,10 +1,12 @@
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { isRunning } from '@system/processes.ts'
 import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
+import { checkSplit } from './commit-split/check-split.ts'
+import { captureChanges } from './commit-split/split-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { runAlone } from './alone.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
@@ -58,6 +60,8 @@ test("a repository in the home folder takes none of the person's other files", a
   const change = () => repo.write('.bashrc', 'b\n')
   change()
   expect((await readWorktree({ cwd }))!.unstaged.map(({ path }) => path)).toEqual(['.bashrc'])
+  const split = { cwd, ...(await captureChanges({ cwd })) }
+  expect(await checkSplit(split)).toEqual({ headMoved: false, worktreeChanged: false })
   await gitChanges.commitChanges({ cwd, message: 'All', noVerify: false, autoStageAll: true })
   expect(repo.git('ls-files')).toBe('.bashrc\n')
   repo.write('.bashrc', 'c\n')
@@ -67,6 +71,25 @@ test("a repository in the home folder takes none of the person's other files", a
   change()
   await gitChanges.discardAll({ cwd })
   expect([read('.bashrc'), read('.ssh/key')]).toEqual(['a\n', 'secret\n'])
+})
+
+test('new files are hidden for all repositories only where the person keeps everything', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  const linked = join(repo.folder, 'linked')
+  repo.git('worktree', 'add', '-q', linked)
+  repo.trust(linked)
+  for (const folder of [cwd, linked]) writeFileSync(join(folder, 'new'), 'work of an agent\n')
+  const settings = join(repo.folder, 'settings')
+  writeFileSync(settings, '[status]\n\tshowUntrackedFiles = no\n')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings)
+  const count = async (folder: string) => (await readWorktree({ cwd: folder }))!.unstaged.length
+  expect([await count(cwd), await count(linked)]).toEqual([1, 1])
+  vi.stubEnv('HOME', cwd)
+  expect(await count(cwd)).toBe(0)
+  vi.unstubAllEnvs()
+  repo.git('config', 'status.showUntrackedFiles', 'no')
+  expect([await count(cwd), await count(linked)]).toEqual([0, 1])
 })
 
 test('stages files that have changed places with folders and links', async () => {
@@ -276,13 +299,23 @@ test.runIf(process.platform === 'linux')(
   'a file whose name is in an older encoding is never left out without a word',
   async () => {
     repo.write('a', '1')
+    repo.write('unpacked/Gr\uFFFD\uFFFDe', '1')
     writeFileSync(Buffer.concat([Buffer.from(`${cwd}/`), Buffer.from('Größe', 'latin1')]), 'text')
     const commit = gitChanges.commitChanges({ cwd, message: 'all', noVerify: false, autoStageAll: true })
     await expect(commit).rejects.toThrow("aren't in UTF-8: Gr\uFFFD\uFFFDe.")
     for (const change of [gitChanges.stageAll, gitChanges.discardAll])
       await expect(change({ cwd })).rejects.toThrow('Nothing was done')
     await gitChanges.stagePath({ cwd, path: 'a' })
-    expect(status()).toEqual(['A  a', String.raw`?? "Gr\366\337e"`])
+    // Some programs write this letter themselves when they unpack such a name.
+    await gitChanges.stagePath({ cwd, path: 'unpacked' })
+    await gitChanges.unstageAll({ cwd })
+    await gitChanges.stagePath({ cwd, path: 'a' })
+    expect(status()).toEqual(['A  a', String.raw`?? "Gr\366\337e"`, '?? unpacked/'])
+    // Staged in a terminal, it is in the way of no other change.
+    repo.git('add', '--all')
+    repo.write('new', '1')
+    await gitChanges.discardAll({ cwd })
+    expect(existsSync(join(cwd, 'new'))).toBe(false)
   },
 )
 

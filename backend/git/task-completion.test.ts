@@ -141,6 +141,21 @@ test("commits only the agents' files from the project folder, and restores the f
   ])
 })
 
+test("agents' new files are committed also where the person has git hide new files", async () => {
+  repo.git('config', 'status.showUntrackedFiles', 'no')
+  repo.write('.ssh/key', 'secret\n')
+  const bring = () =>
+    migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode: 'uncommittedChanges', message: '' })
+  await bring()
+  writeFileSync(join(tree, 'new'), 'more\n')
+  await bring()
+  await commitFiles({ cwd, paths: [join(cwd, 'file'), join(cwd, 'new')], message: 'Fix it' })
+  expect(repo.git('show', 'HEAD:new')).toBe('more\n')
+  repo.write('made', 'm\n')
+  await branchFromFolder({ projectCwd: cwd, paths: [join(cwd, 'made')], stays: false, ...branch })
+  expect(repo.git('ls-tree', '-r', '--name-only', branch.branch)).toBe('file\nmade\nnew\nother\n')
+})
+
 test("a repository that was cloned into the project folder doesn't hold up the agents' files", async () => {
   repo.git('clone', '-q', '.', 'example')
   repo.write('file', 'b\n')

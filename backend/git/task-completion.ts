@@ -1,9 +1,10 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { randomUUID } from 'node:crypto'
 import { nameFew } from '@shared/count-text.ts'
 import { type Failure, toFailure } from '@shared/errors.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
@@ -14,6 +15,7 @@ import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { tryChange } from './merge-room.ts'
+import { listOthers } from './overwrites.ts'
 import { type OwnObjects, withOwnIndex, withOwnObjects } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
@@ -25,6 +27,7 @@ import { findArrival, findArrivedAt } from './worktrees/arrival.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { findWayAhead, tryAhead } from './worktrees/renew-worktree.ts'
 import { captureState } from './worktrees/capture-state.ts'
+import { hidesNewFiles } from './worktrees/worktree-changes.ts'
 import { findMissingWork, findTakenBack, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
@@ -75,6 +78,15 @@ interface FolderChanges {
   own: string[]
   others: string[]
 }
+/**
+ * Lists the new files among those that agents have written, if the person has git hide new files. Git leaves them out of a commit of
+ * all changes then.
+ */
+async function listHidden(root: string, paths: readonly string[]): Promise<string[]> {
+  if (!(await hidesNewFiles(root))) return []
+  const here = paths.flatMap(path => (isAbsolute(path) ? getRelativePath(path, root) : path) || [])
+  return await listOthers(root, here, {}, '--exclude-standard')
+}
 async function findFolderChanges(root: string, paths: readonly string[]): Promise<FolderChanges> {
   const wanted = new Set(paths)
   const entries = await listCommittable(root)
@@ -84,7 +96,7 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
     return (previousPath ? [previousPath, path] : [path]).map(name => ({ name, own }))
   })
   const names = (own: boolean) => changed.filter(change => change.own === own).map(({ name }) => name)
-  return { own: names(true), others: names(false) }
+  return { own: [...names(true), ...(await listHidden(root, paths))], others: names(false) }
 }
 
 interface BroughtWork {
@@ -349,8 +361,11 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
   if (!own.length) throw new GitError("None of the agents' changes are left to commit.")
   if (others.length)
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
-  const commit = () =>
-    commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
+  const hidden = await listHidden(root, request.paths)
+  const commit = async () => {
+    if (hidden.length) await runGit(root, ['add', '--intent-to-add', ...LISTED], listPaths(hidden))
+    await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
+  }
   // The branch has earlier work of the same task.
   if (before === request.branch) {
     await commit()

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unstage } from './changes.ts'
+import { currentBranch } from './current-branch.ts'
 import { giveBack, restoreChanged } from './give-back.ts'
 import { isHeldByOperation, readOperation, requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
@@ -79,6 +80,15 @@ async function resetFiles(repository: Repository, target: string, args: readonly
     throw error
   })
 }
+/** Tells if the steps of a rebase are still open in the editor of a terminal. Nothing has begun then. */
+export async function hasOpenSteps({ gitDir, root }: Repository): Promise<boolean> {
+  const [done, onto] = await Promise.all(
+    ['done', 'onto'].map(name => readFile(join(gitDir, 'rebase-merge', name), 'utf8').catch(() => null)),
+  )
+  if (onto === null || done !== null) return false
+  // Before the first step, git leaves the branch and checks out the commit that the rebase goes on from.
+  return (await currentBranch(root)) !== null || (await findCommit(root, 'HEAD')) !== onto!.trim()
+}
 /** Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. */
 async function undoRebase(repository: Repository): Promise<void> {
   const { gitDir, root } = repository
@@ -95,13 +105,17 @@ async function undoRebase(repository: Repository): Promise<void> {
     return
   }
   const branch = place.startsWith('refs/heads/') ? place : null
-  // The branch may have got commits since: git leaves it as it is until the rebase ends, and the person may commit to it while the
-  // rebase's steps are open in an editor.
-  const before = (branch && (await findCommit(root, branch))) ?? start
-  await requireNothingOverwritten(repository, before, { onlyIgnored: true })
-  await resetFiles(repository, before, ['reset', '--quiet', '--merge', before])
+  // A rebase works without a branch. With one checked out, its steps are still open, or the person has left it for that branch. A
+  // reset would move that branch, and undo what is staged there.
+  const isElsewhere = (await currentBranch(root)) !== null || (await hasOpenSteps(repository))
+  if (!isElsewhere) {
+    // The branch may have got commits since, because git leaves it as it is until the rebase ends.
+    const before = (branch && (await findCommit(root, branch))) ?? start
+    await requireNothingOverwritten(repository, before, { onlyIgnored: true })
+    await resetFiles(repository, before, ['reset', '--quiet', '--merge', before])
+  }
   await runGit(root, ['rebase', '--quit'], OPTIONS)
-  if (branch)
+  if (branch && !isElsewhere)
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
   // `git rebase --quit` has moved the changes that autostash set aside to the list of stashes. They stay there if they can't be
   // restored.

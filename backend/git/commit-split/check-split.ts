@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { copyIndex } from '../own-index.ts'
 import { findCommit, type Repository, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { hidesNewFiles } from '../worktrees/worktree-changes.ts'
 import type { SplitSource } from './split-changes.ts'
 
 /**
@@ -39,11 +40,10 @@ async function hasChanged(repository: Repository, sha: string): Promise<boolean>
   }
   const env = { GIT_INDEX_FILE: await indexes.get(gitDir)!.index }
   await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+  const listNew = ['ls-files', '--others', '--exclude-standard', '--directory', '--no-empty-directory']
   const [edited, added] = await Promise.all([
     runGit(root, ['diff-files', '--name-only', '--ignore-submodules=dirty'], { env }),
-    runGit(root, ['ls-files', '--others', '--exclude-standard', '--directory', '--no-empty-directory'], {
-      env,
-    }),
+    hidesNewFiles(root).then(isHidden => (isHidden ? '' : runGit(root, listNew, { env }))),
   ])
   return edited !== '' || added !== ''
 }

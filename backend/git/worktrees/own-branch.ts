@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
@@ -6,8 +5,6 @@ import { findCommit, type Repository, requireRepository } from '../repository.ts
 import { runGit } from '../run-git.ts'
 
 const FILE = 'orvo-branch'
-/** Tells by its git folder if Orvo has made a worktree. */
-export const isOwnWorktree = (gitDir: string): boolean => existsSync(join(gitDir, FILE))
 
 /**
  * Stores the branch that a worktree works on, beside git's own records of the worktree. Other branches may be checked out there

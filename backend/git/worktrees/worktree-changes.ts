@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { lstat, readlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type {
@@ -8,6 +9,8 @@ import type {
   GitWorktreeChange,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { homeFolder } from '@system/places.ts'
 import { openPlainFile, readPlainFile } from '../../read-plain-file.ts'
 import { findLfsFiles, WITHOUT_LFS } from '../reads/attributes.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
@@ -18,7 +21,6 @@ import { type Repository, findRepository, requireRepository } from '../repositor
 import { runGit } from '../run-git.ts'
 import { findCheckout } from '../trust.ts'
 import { readNoted } from './noted-files.ts'
-import { isOwnWorktree } from './own-branch.ts'
 
 /** Limits for reading changed files. Without them, a folder full of data would delay the status. */
 const MAX_READ_FILES = 2000
@@ -41,19 +43,35 @@ export function readFirstFiles(cwd: string): Set<string> {
   return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
 }
 
-async function readSettings(root: string): Promise<Map<string, string>> {
-  const wanted = String.raw`^(status\.showuntrackedfiles|branch\..*\.remote)$`
-  const output = await runGit(root, ['config', '-z', '--get-regexp', wanted], { goodCodes: [1] })
-  return new Map(output.split('\0').map(entry => entry.split(/\n(.*)/s) as [string, string]))
+interface Setting {
+  value: string
+  /** Set for this repository, not for all of the person's. */
+  isOwn: boolean
 }
-function areNewFilesHidden(root: string, settings: ReadonlyMap<string, string>): boolean {
+async function readSettings(root: string): Promise<Map<string, Setting>> {
+  const wanted = String.raw`^(status\.showuntrackedfiles|branch\..*\.remote)$`
+  const args = ['config', '--show-scope', '-z', '--get-regexp', wanted]
+  // Each setting follows its scope.
+  const fields = (await runGit(root, args, { goodCodes: [1] })).split('\0')
+  const settings = new Map<string, Setting>()
+  for (let at = 1; at < fields.length; at += 2) {
+    const [name = '', value = ''] = fields[at]!.split(/\n(.*)/s)
+    settings.set(name, { value, isOwn: !/^(system|global)$/.test(fields[at - 1]!) })
+  }
+  return settings
+}
+function areNewFilesHidden(root: string, settings: ReadonlyMap<string, Setting>): boolean {
+  const setting = settings.get('status.showuntrackedfiles')
   const checkout = findCheckout(root)
-  if (checkout && isOwnWorktree(checkout.gitDir)) return false
-  return /^(no|false|off|0)$/i.test(settings.get('status.showuntrackedfiles') ?? '')
+  if (!checkout || !setting || !/^(no|false|off|0)$/i.test(setting.value)) return false
+  // Git creates a linked worktree in an empty folder, so all new files there are work. It could be deleted as empty otherwise.
+  if (existsSync(join(checkout.gitDir, 'commondir'))) return false
+  return setting.isOwn || isPathInside(homeFolder(), dirname(checkout.link))
 }
 /**
- * Tells if the person has git pass over new files (`status.showUntrackedFiles=no`). The repository may lie in their home folder, and
- * to commit, stash or discard its new files would take all that they own. A worktree that Orvo has made holds only work.
+ * Tells if a repository's new files are none of its work, because the person has git pass over them (`status.showUntrackedFiles=no`).
+ * Its checkout may be their home folder, and to commit, stash or discard its new files would take all that they own. Set for all
+ * repositories, to make git faster, it counts only there: elsewhere, an agent's new files would be missing in commits.
  */
 export const hidesNewFiles = async (root: string): Promise<boolean> =>
   areNewFilesHidden(root, await readSettings(root))
@@ -74,7 +92,7 @@ export async function readGitStatus(
   const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${shown}`]
   const status = parseStatus(await runGit(root, [...args, '--find-renames']))
   const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
-  return { ...status, entries, followsLocal: settings.get(`branch.${status.branch}.remote`) === '.' }
+  return { ...status, entries, followsLocal: settings.get(`branch.${status.branch}.remote`)?.value === '.' }
 }
 
 /** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */

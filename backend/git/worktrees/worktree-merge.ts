@@ -8,11 +8,11 @@ import { commitChanges, describeChangedSince, requireShown } from '../changes.ts
 import { readLog } from '../commits.ts'
 import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
-import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
+import { hasAutostash, isHeldByOperation, NAMES, readOperation, whileEndingBySelf } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { type OwnObjects, withOwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { beginOperation, COMMANDS, OPTIONS, takeBackBegun } from '../undo-operation.ts'
+import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, reword, runGit, tellMore } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { captureState } from './capture-state.ts'
@@ -49,7 +49,7 @@ export async function findMissingWork(
   // aside for it, git restores them only after that commit, and they would be missing.
   if (kind !== 'merge' || (await hasAutostash(gitDir)))
     return {
-      message: `The worktree has a ${COMMANDS[kind]} in progress. Finish or abort it there first.`,
+      message: `The worktree has a ${NAMES[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
   const inSubmodules = await findMissingInSubmodules(root, target, projectCwd)
