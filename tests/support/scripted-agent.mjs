@@ -265,6 +265,10 @@ const scenes = {
       return isAllowed ? { content: text('All is well') } : { status: 'failed' }
     })
   },
+  /** `commands [COMMAND]…`: asks for permission to run several commands, all at once. */
+  async commands(turn, ...commands) {
+    await Promise.all(commands.map(command => turn.scene('command', command)))
+  },
   async run(turn) {
     const command = 'echo checking; echo "2 problems" >&2; exit 3'
     await turn.tool(`\`${command}\``, 'execute', { rawInput: { command } }, async () => {

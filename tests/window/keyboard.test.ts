@@ -107,6 +107,21 @@ test('a question that appears while typing takes no letters, and Enter queues th
   expect(await request.isVisible()).toBe(true)
 })
 
+test("an answer that is pressed twice doesn't answer the next request, which nobody has read", async () => {
+  const { page, thread } = await openThread('commands one two three')
+  const request = (at: string) => page.getByRole('region', { name: 'Run a command' }).getByText(at)
+  await thread.click()
+  await request('1 of 3').waitFor()
+  await typeByHand(page, 'Control+Shift+y', '1', '1')
+  await request('1 of 2').waitFor()
+  await page.waitForTimeout(500)
+  expect(await request('1 of 2').isVisible()).toBe(true)
+  await typeByHand(page, 'Enter', 'Enter')
+  await request('1 of 2').waitFor({ state: 'hidden' })
+  await page.waitForTimeout(500)
+  expect(await page.getByRole('region', { name: 'Run a command' }).isVisible()).toBe(true)
+})
+
 test('a click where "Stop" was doesn\'t send within half a second, but does afterwards', async () => {
   const { page, thread, keyboard } = await openThread('json hi')
   await thread.click()

@@ -18,3 +18,6 @@ export const vComesByItself: Directive<HTMLElement, unknown> = {
     if (value !== oldValue) comeByItself(element)
   },
 }
+
+/** Whether the element has just come by itself, so that it still ignores clicks. */
+export const hasJustCome = (element: Element): boolean => getComputedStyle(element).pointerEvents === 'none'

@@ -1,3 +1,5 @@
+import { hasJustCome } from './comes-by-itself.ts'
+
 /**
  * Options for a dialog that opens by itself, such as for a pairing request. The dialog takes the focus, but none of its buttons
  * does. The person may be typing, and the next key would answer the request.
@@ -11,6 +13,6 @@ export const unaskedDialog = {
   /** Such a dialog ignores clicks at first. Meanwhile, a click outside must not close it, as that would reject the request. */
   onPointerDownOutside(event: Event): void {
     const dialogs = [...document.querySelectorAll('[role="dialog"].comes-by-itself')]
-    if (dialogs.some(dialog => getComputedStyle(dialog).pointerEvents === 'none')) event.preventDefault()
+    if (dialogs.some(hasJustCome)) event.preventDefault()
   },
 }

@@ -1,4 +1,5 @@
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { hasJustCome } from '@/components/Common/comes-by-itself.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { state } from '@/store/app/state.ts'
 
@@ -11,7 +12,10 @@ const hasDraft = (threadId: string | undefined): boolean =>
 
 /** Id of the thread with the last focused text field. */
 let lastTypedIn: string | undefined
+/** The request that has the focus without the person having moved it there. */
+let focusedUnasked: Element | null = null
 globalThis.document?.addEventListener('focusin', ({ target }) => {
+  focusedUnasked = null
   if (!isEditableElement(target)) return
   lastTypedIn = (target as Element).closest<HTMLElement>(THREAD)?.dataset.threadId
 })
@@ -33,5 +37,10 @@ export function focusAiPaneScope(element: HTMLElement): boolean {
   if (!isFree || element.closest(ONLY_SHOWN)) return false
   if (hasDraft(element.closest<HTMLElement>(THREAD)?.dataset.threadId)) return false
   element.focus({ preventScroll: true })
-  return document.activeElement === element
+  if (document.activeElement !== element) return false
+  focusedUnasked = element
+  return true
 }
+/** Whether a request has just appeared and taken the focus. It then ignores keys as long as it ignores clicks. */
+export const hasJustTakenFocus = (request: Element): boolean =>
+  request === focusedUnasked && hasJustCome(request)

@@ -1,5 +1,6 @@
 import type { DockAction } from '@/model/ai/requests/attention-items.ts'
 import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
+import { hasJustTakenFocus } from '../Context/focus-ai-pane-scope.ts'
 
 /** An answer with a number. Pressing the number on the request chooses the answer, and so does sending the number as a prompt. */
 export interface NumberedAnswer {
@@ -18,6 +19,8 @@ export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEven
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A held key would answer the next request as well.
   if (event.target !== event.currentTarget || event.repeat) return undefined
+  // So would a trembling hand that presses the key twice, before anybody can read that request.
+  if (hasJustTakenFocus(event.target as Element)) return undefined
   if (event.key === 'Enter') return hasModifier(event) ? undefined : options[0]
   return options[(getNumberOfKey(event) ?? 0) - 1]
 }

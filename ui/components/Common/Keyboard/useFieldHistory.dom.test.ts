@@ -43,11 +43,31 @@ function press(field: HTMLTextAreaElement, key: string, shiftKey = false): void 
   field.dispatchEvent(new KeyboardEvent('keydown', init))
 }
 
-test('dictated sentences are undone one by one', () => {
-  write(one!, 'Mend the prices.', 'insertText')
-  write(one!, ' They were too high.', 'insertText')
-  press(one!, 'z')
-  expect(one!.value).toBe('Mend the prices.')
+function compose(field: HTMLTextAreaElement, data: string): void {
+  field.focus()
+  fire('compositionstart', '')
+  put(data, 'insertCompositionText')
+  fire('compositionend', '', data)
+}
+
+test.each([
+  ['as text', (text: string) => write(one!, text, 'insertText')],
+  ['by composition', (text: string) => compose(one!, text)],
+])('sentences that are dictated %s are undone one by one', (_, dictate) => {
+  write(one!, 'Now: ')
+  dictate('Mend the prices.')
+  dictate(' They were too high.')
+  write(one!, ' Thanks')
+  for (const text of ['Now: Mend the prices. They were too high.', 'Now: Mend the prices.', 'Now: ', '']) {
+    press(one!, 'z')
+    expect(one!.value).toBe(text)
+  }
+})
+
+test('an accent that is composed doesn’t divide an undo step', () => {
+  write(one!, 'caf')
+  compose(one!, 'é')
+  write(one!, 's')
   press(one!, 'z')
   expect(one!.value).toBe('')
 })

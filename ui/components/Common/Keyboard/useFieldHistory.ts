@@ -95,6 +95,9 @@ function noteChange(field: Field, kind: FieldHistory['kind']): void {
   history.future = []
 }
 
+/** Dictation inserts several words at once. They are an undo step of their own, like a pasted text. */
+const isDictated = (text: string | null): boolean => /\S\s+\S/.test(text ?? '')
+
 /** Changes the text as typing would, so that the field's component receives an `input` event. */
 function write(field: Field, { end, start, text }: Step): void {
   field.select()
@@ -136,21 +139,31 @@ export function useFieldHistory(): void {
       }
       const field = asField(target)
       if (!field || isComposing) return
-      // Dictation inserts whole sentences. Each of them is an undo step of its own, like a pasted text.
-      const isTyped = /^insert(?:Text|LineBreak|Paragraph)$/.test(inputType) && !/\S\s+\S/.test(data ?? '')
+      const isTyped = /^insert(?:Text|LineBreak|Paragraph)$/.test(inputType) && !isDictated(data)
       noteChange(field, isTyped ? 'typed' : inputType.startsWith('deleteContent') ? 'deleted' : null)
     },
     { capture: true },
   )
+  let beforeComposition: Step | undefined
   useEventListener(
     window,
     'compositionstart',
     ({ target }) => {
       const field = asField(target)
-      if (field) noteChange(field, 'typed')
+      if (!field) return
+      beforeComposition = read(field)
+      noteChange(field, 'typed')
     },
     { capture: true },
   )
+  // Some systems dictate by composition, like accents and Japanese. Only its end tells which of them it was.
+  useEventListener(window, 'compositionend', ({ data, target }) => {
+    const field = asField(target)
+    const history = field && histories.get(field)
+    if (!history || !beforeComposition || !isDictated(data)) return
+    history.past.push(beforeComposition)
+    history.kind = null
+  })
   // Read the text again after the `input` event, as the field's component may have corrected it.
   useEventListener(window, 'input', ({ target }) => {
     const field = asField(target)
