@@ -24,6 +24,7 @@ import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-o
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
+import { isInReach } from './attachment-blocks.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
@@ -475,7 +476,8 @@ export class Thread {
     const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
-      attachments: prompts.flatMap(({ attachments }) => attachments),
+      // An earlier prompt has told already which file is out of reach. If it did so again, no prompt could ever be sent.
+      attachments: prompts.flatMap(one => one.attachments.filter(file => one === prompt || isInReach(file))),
       contexts: prompts.flatMap(({ contexts = [] }) => contexts),
       mode: this.turnMode,
       notes: [
