@@ -16,6 +16,16 @@ async function readText(path: string): Promise<string | undefined> {
   return bytes && isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : undefined
 }
 
+/** Tells if an attachment can be given to an agent. A branch may have put a link that leads out of the repository in its way. */
+export function isInReach({ path }: AttachmentPayload): boolean {
+  try {
+    if (path) requireInRepository(path)
+    return true
+  } catch {
+    return false
+  }
+}
+
 /**
  * Returns an attachment in the form in which the agent gets it, always with its path: the agent may have to change that file, or to
  * copy it. Images and short texts are part of the prompt if the agent supports that. For a link, it would have to ask for permission

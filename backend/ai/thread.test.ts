@@ -1,6 +1,6 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { STOPPED } from '@shared/ai/held-prompts.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
@@ -44,5 +44,51 @@ test('a thread that was stopped between two turns rests also after a crash', () 
     [{ dispatchError: STOPPED }, { dispatchError: STOPPED }],
   ])
   thread.record.drop()
+  database.close()
+})
+
+test('a file of an earlier prompt that is out of reach holds up no later prompt', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-thread-'))
+  const [cwd, told] = [join(folder, 'project'), join(folder, 'told')]
+  mkdirSync(join(cwd, '.git'), { recursive: true })
+  writeFileSync(join(folder, 'prices.csv'), '10')
+  symlinkSync(folder, join(cwd, 'docs'))
+  const database = openDatabase(join(folder, 'data'), migrations, () => {})
+  const store = new ThreadStore(() => database)
+  const view = createSessionView(createAiSession('scripted', cwd, 'Thread', 'thread', {}))
+  const item = { kind: 'text', segment: { id: 's', text: 'Raise the price', streaming: false } } as const
+  view.turns = [
+    { id: 'asked', role: 'user', streaming: false, items: [item] },
+    { id: 'failed', role: 'assistant', streaming: false, items: [], failed: true },
+  ]
+  const path = join(cwd, 'docs', 'prices.csv')
+  const file = { kind: 'file', name: 'prices.csv', mimeType: 'text/csv', size: 2, path } as const
+  const request = { prompt: 'Raise the price', attachments: [{ ...file, dataBase64: null }] }
+  const untold = [{ turnId: 'failed', prompt: toQueuedPrompt(request, files => [...files]) }]
+  const program = resolve('tests/support/scripted-agent.mjs')
+  const env = { ORVO_SCRIPTED_RECORD: told, ORVO_SCRIPTED_STEP_MS: '0' }
+  const host = {
+    accountIn: () => 'scripted',
+    database: () => database,
+    emitEvent() {},
+    findSpentBudget: () => null,
+    hasMonitors: () => false,
+    launch: () => ({ id: 'scripted', name: 'Scripted', program, args: [], env, startMs: 60_000 }),
+    maxTurns: () => null,
+    mcpServers: async () => [],
+    noteTurn: async () => {},
+    prepareFolder: async () => ({ cwd, projectRootPath: cwd, target: 'local' }),
+    storeFiles: () => [],
+  }
+  const details = { createdAtMs: 0, updatedAtMs: 0, systemPrompt: null, untold } as unknown as ThreadDetails
+  const reader = { patch() {}, whole() {}, summary() {}, isBehind: false }
+  const record = new ThreadRecord({ view, details, rows: [] }, store, reader)
+  const thread = new Thread(record, host as unknown as ThreadHost)
+  thread.send({ prompt: 'say In euros' })
+  await thread.work.whenIdle()
+  expect(record.view.error).toBeNull()
+  expect(readFileSync(told, 'utf8')).toMatch(/Raise the price.*In euros/)
+  await thread.close()
+  record.drop()
   database.close()
 })

@@ -24,6 +24,7 @@ import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-o
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
+import { isInReach } from './attachment-blocks.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
@@ -297,7 +298,9 @@ export class Thread {
     const isOwn = isByPerson(prompt) && !start.notes
     const { details } = this.record
     details.unanswered = isOwn ? { turnId, prompt } : undefined
-    details.untold = [...(details.untold ?? []), { turnId, prompt }]
+    // A prompt that is sent again counts once. Its files would otherwise be sent again for each failed attempt.
+    const others = details.untold?.filter(earlier => earlier.prompt.text !== prompt.text) ?? []
+    details.untold = [...others, { turnId, prompt }]
     this.work.release()
     this.record.answer()
     this.run(turnId, () => this.ask(prompt, start.notes ?? null))
@@ -435,12 +438,12 @@ export class Thread {
   }
   /**
    * Lists earlier prompts that never reached the agent, because their turns were stopped or failed before. The transcript shows
-   * them like all others, so the person expects the agent to know them. A prompt that is sent again counts once.
+   * them like all others, so the person expects the agent to know them.
    */
-  private listUntold({ text }: QueuedPrompt): NonNullable<ThreadDetails['untold']> {
+  private listUntold(running: QueuedPrompt): NonNullable<ThreadDetails['untold']> {
     const { details, view } = this.record
     const isShown = (turnId: string) => view.turns.some(({ id }) => id === turnId)
-    return (details.untold ?? []).filter(({ prompt, turnId }) => prompt.text !== text && isShown(turnId))
+    return (details.untold ?? []).filter(({ prompt, turnId }) => prompt !== running && isShown(turnId))
   }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
@@ -475,7 +478,8 @@ export class Thread {
     const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
-      attachments: prompts.flatMap(({ attachments }) => attachments),
+      // An earlier prompt has told already which file is out of reach. If it did so again, no prompt could ever be sent.
+      attachments: prompts.flatMap(one => one.attachments.filter(file => one === prompt || isInReach(file))),
       contexts: prompts.flatMap(({ contexts = [] }) => contexts),
       mode: this.turnMode,
       notes: [

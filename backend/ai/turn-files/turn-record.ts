@@ -128,8 +128,8 @@ export class TurnRecord {
     for (const path of named) this.keepNamed(toolId, path)
   }
   /**
-   * Adds the old text to the report of a file that was written whole. Many agents leave it out. It is the one that the agent has seen
-   * last, because agents refuse to write a file that was changed since they read it.
+   * Adds the old text to the report of a file that was written whole. Many agents leave it out. If the file is
+   * written already, it is the text that was there at the latest event about this file.
    */
   private addOldText(diff: FileDiff, known: Report | undefined): FileDiff {
     if (diff.oldText !== null) return diff
