@@ -52,6 +52,22 @@ test('newer text in the composer is not replaced by an earlier version from the 
   answer()
 })
 
+test("text that is saved often while the backend is slow isn't taken for another device's", async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  let stored = ''
+  const refused: string[] = []
+  backend.answers.update_ai_session_composer = payload => {
+    const { over, text } = payload as { over: string[]; text: string }
+    if (stored && ![...over, text].includes(stored)) refused.push(text)
+    stored = text
+    return null
+  }
+  for (let n = 1; n <= 50; n++) store.updateAiSessionComposer(KEY, { text: `draft ${n}`, document: null })
+  await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(50)
+  expect([stored, refused]).toEqual(['draft 50', []])
+})
+
 test('text written while a thread is being loaded is added to its stored draft', async () => {
   const composer = { text: 'ha', document: null, attachments: [] }
   backend.answers.ensure_ai_session_view = () => viewOf({ composer })

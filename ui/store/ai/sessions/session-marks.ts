@@ -11,10 +11,7 @@ import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
 
-/**
- * How many earlier texts are remembered for an unsaved draft. After so many failed saves there is no connection, so the backend
- * can't have a later text.
- */
+/** How many earlier texts are remembered for an unsaved draft. */
 const MAX_UNSAVED = 20
 
 export interface ComposerChange {
@@ -85,7 +82,9 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       if (isEmptied && session.errorRecovery === 'resend') ai.clearAiSessionError(key)
       const { threadId } = session
       const saving = `composer:${threadId}`
-      const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)
+      // A slow backend has the latest of these texts when it reads this, and one without a connection has an early one.
+      const early = (unsavedDrafts.get(threadId) ?? []).slice(0, MAX_UNSAVED - 1)
+      const over = [...new Set([...early, before])]
       unsavedDrafts.set(threadId, over)
       // An empty composer doesn't replace the draft stored in the browser: the text was probably sent, but the prompt may not
       // arrive.
