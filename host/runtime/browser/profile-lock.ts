@@ -77,10 +77,10 @@ export async function refuseOtherComputer(
   if (!name || name === hostname()) return
   // No other computer uses a local disk. There, the lock is from before a change of the name, or came with a backup.
   if ((await isOnNetwork(userDataDir)) && !(await isInUse(userDataDir))) {
-    const isOurs = !computer || read(notePath(userDataDir)) === computer
+    const isOurs = read(notePath(userDataDir)) === computer
     if (!isOurs || (await isDatabaseOpen(database))) throw new ForeignLockError(name, lockPath(userDataDir))
   }
-  if (computer) write(notePath(userDataDir), computer)
+  write(notePath(userDataDir), computer)
 }
 
 /**
@@ -89,7 +89,6 @@ export async function refuseOtherComputer(
  * profile.
  */
 export function removeRenamedLock(userDataDir: string, computer = readComputerId()): void {
-  if (!computer) return
   const note = notePath(userDataDir)
   const name = readLockingComputer(userDataDir) ?? hostname()
   if (name === hostname()) write(note, computer)
