@@ -1,13 +1,14 @@
 import { execFile } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { APP_LINK_SCHEME } from '@shared/app-links.ts'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
 import { desktopLauncher, START_OR_SUCCESSOR, withoutTerminal } from '@system/own-start.ts'
 import { applicationData } from '@system/places.ts'
 import { quoteWord } from '@system/shells.ts'
+import { write } from './runtime/browser/browser-profile.ts'
 
 const ENTRY = 'orvo-links.desktop'
 const REGISTER_ON_MAC =
@@ -38,14 +39,6 @@ export function desktopEntry(command: string[], identity: string[] = []): string
 export function linkLauncher(command: string[]): string {
   const words = ['/bin/sh', '-c', START_OR_SUCCESSOR, ...command]
   return `exec ${words.map(quoteWord).join(' ')} "$@"\n`
-}
-
-/** Writes a file. Returns false if it already had this content. */
-function write(file: string, text: string): boolean {
-  if (existsSync(file) && readFileSync(file, 'utf8') === text) return false
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, text)
-  return true
 }
 
 /** Source of an AppleScript application, as macOS passes links only to applications. */

@@ -1,11 +1,13 @@
 import { readFileSync } from 'node:fs'
 
-/** Returns an id that stays the same when the computer is renamed. Null if the system doesn't have one. */
-export function readComputerId(): string | null {
-  if (process.platform !== 'linux') return null
+/** The same for all computers that have no id. Most containers have none, but another name at each start. */
+const NO_ID = 'unknown'
+
+/** Returns an id that stays the same when the computer is renamed. Only Linux has one. */
+export function readComputerId(): string {
   try {
-    return readFileSync('/etc/machine-id', 'utf8').trim() || null
+    return readFileSync('/etc/machine-id', 'utf8').trim() || NO_ID
   } catch {
-    return null
+    return NO_ID
   }
 }

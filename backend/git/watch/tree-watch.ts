@@ -2,7 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
-import { findWatchLimit, tellsOfChanges } from '@system/disks.ts'
+import { findWatchLimit, isOnNetwork } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { readWorktreeKey } from '../worktrees/worktree-changes.ts'
@@ -80,7 +80,7 @@ export class TreeWatch {
     await this.readIgnored()
     if (WATCHES_TREES) this.watchFolder(root, name => this.noteFile(root, name), true)
     else await this.watchTree(root)
-    if (!(await tellsOfChanges(root))) this.startPolling()
+    if (await isOnNetwork(root)) this.startPolling()
     await this.firstLook
     // Reports a change at once, because the status may have been read just before the watch began.
     this.note(false)

@@ -49,12 +49,16 @@ export function mergeInto(tree: Tree, wanted: Tree): boolean {
 }
 
 export const read = (file: string): string | null => (existsSync(file) ? readFileSync(file, 'utf8') : null)
-/** Writes a file if its content has changed. Otherwise it isn't touched, so that Orvo also starts when the disk is full. */
-export function write(file: string, text: string): void {
-  if (read(file) === text) return
+/**
+ * Writes a file if its content has changed, and tells if so. Otherwise it isn't touched, so that Orvo also starts when the disk is
+ * full. The old file stays until the new one is complete.
+ */
+export function write(file: string, text: string): boolean {
+  if (read(file) === text) return false
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   writeFileSync(`${file}.new`, text, { mode: 0o600 })
   renameSync(`${file}.new`, file)
+  return true
 }
 
 function writePreferences(file: string): void {

@@ -2,8 +2,11 @@ import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ForeignLockError, refuseOtherComputer, removeRenamedLock } from './profile-lock.ts'
+
+const disk = vi.hoisted(() => ({ isOnNetwork: false }))
+vi.mock('@system/disks.ts', () => ({ isOnNetwork: async () => disk.isOnNetwork }))
 
 test.each([
   { lock: 'earlier-name-812', usedBy: 'this', isLeft: false },
@@ -30,18 +33,27 @@ test.each([
   }
 })
 
-test('tells a renamed computer from one with the same id that has the records open', async () => {
+test('a start is only refused if another computer can have the records open', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'orvo-lock-'))
   const path = join(profile, 'orvo.db')
   const backend = new Sqlite(path)
   backend.pragma('journal_mode = WAL')
   backend.exec('CREATE TABLE document (name)')
+  const start = () => refuseOtherComputer(profile, path, 'this')
   try {
-    removeRenamedLock(profile, 'this')
+    removeRenamedLock(profile, 'other')
     symlinkSync('other-name-812', join(profile, 'SingletonLock'))
-    await expect(refuseOtherComputer(profile, path, 'this')).rejects.toThrow(ForeignLockError)
+    disk.isOnNetwork = true
+    await expect(start()).rejects.toThrow(ForeignLockError)
+    // The folder was restored from another computer's backup.
+    disk.isOnNetwork = false
+    await start()
+    // This computer was renamed, or has the same id as another one.
+    disk.isOnNetwork = true
+    await expect(start()).rejects.toThrow(ForeignLockError)
     backend.close()
-    await refuseOtherComputer(profile, path, 'this')
+    await start()
+    removeRenamedLock(profile, 'this')
   } finally {
     backend.close()
     rmSync(profile, { recursive: true })

@@ -3,6 +3,7 @@ import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { readComputerId } from '@system/computer.ts'
+import { isOnNetwork } from '@system/disks.ts'
 import { read, write } from './browser-profile.ts'
 
 function readLink(path: string): string | null {
@@ -38,15 +39,16 @@ export function isInUse(userDataDir: string): Promise<boolean> {
 async function isDatabaseOpen(path: string): Promise<boolean> {
   if (!existsSync(path)) return false
   const { default: Sqlite } = await import('better-sqlite3')
-  const sql = new Sqlite(path, { timeout: 0 })
+  let sql
   try {
+    sql = new Sqlite(path, { timeout: 0 })
     sql.pragma('locking_mode = EXCLUSIVE')
     sql.prepare('SELECT count(*) FROM sqlite_master').get()
     return false
   } catch (error) {
     return (error as { code?: string }).code?.startsWith('SQLITE_BUSY') ?? false
   } finally {
-    sql.close()
+    sql?.close()
   }
 }
 
@@ -72,9 +74,13 @@ export async function refuseOtherComputer(
   computer = readComputerId(),
 ): Promise<void> {
   const name = readLockingComputer(userDataDir)
-  if (!name || name === hostname() || (await isInUse(userDataDir))) return
-  const isOurs = !computer || read(notePath(userDataDir)) === computer
-  if (!isOurs || (await isDatabaseOpen(database))) throw new ForeignLockError(name, lockPath(userDataDir))
+  if (!name || name === hostname()) return
+  // No other computer uses a local disk. There, the lock is from before a change of the name, or came with a backup.
+  if ((await isOnNetwork(userDataDir)) && !(await isInUse(userDataDir))) {
+    const isOurs = read(notePath(userDataDir)) === computer
+    if (!isOurs || (await isDatabaseOpen(database))) throw new ForeignLockError(name, lockPath(userDataDir))
+  }
+  write(notePath(userDataDir), computer)
 }
 
 /**
@@ -83,7 +89,6 @@ export async function refuseOtherComputer(
  * profile.
  */
 export function removeRenamedLock(userDataDir: string, computer = readComputerId()): void {
-  if (!computer) return
   const note = notePath(userDataDir)
   const name = readLockingComputer(userDataDir) ?? hostname()
   if (name === hostname()) write(note, computer)
