@@ -122,6 +122,29 @@ test("an answer that is pressed twice doesn't answer the next request, which nob
   expect(await page.getByRole('region', { name: 'Run a command' }).isVisible()).toBe(true)
 })
 
+test('a press during which the pointer slips is a click, and moves no text', async () => {
+  const { page } = await openWindow()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  const slip = async (x: number, y: number) => {
+    await page.mouse.move(x, y)
+    await page.mouse.down()
+    await page.mouse.move(x + 12, y + 2, { steps: 4 })
+    await page.mouse.up()
+  }
+  await page.getByRole('treeitem', { name: 'shop' }).first().waitFor()
+  await typeByHand(page, 'Control+t', 'a', ...'i said', 'Home', 'Shift+ArrowRight')
+  const { x, y } = await page.evaluate(() => getSelection()!.getRangeAt(0).getBoundingClientRect().toJSON())
+  await slip(x + 2, y + 8)
+  expect(await prompt.innerText()).toBe('i said')
+
+  const [first, second] = [tabs.first(), tabs.nth(1)]
+  expect(await second.getAttribute('aria-selected')).toBe('true')
+  const place = (await first.boundingBox())!
+  await slip(place.x + 20, place.y + 10)
+  await expect.poll(() => first.getAttribute('aria-selected')).toBe('true')
+})
+
 test('a click where "Stop" was doesn\'t send within half a second, but does afterwards', async () => {
   const { page, thread, keyboard } = await openThread('json hi')
   await thread.click()

@@ -13,9 +13,14 @@ export function clickAfterSlips(): void {
     return press !== null && !press.defaultPrevented
   }
   addEventListener('dragstart', event => (press = event), { capture: true })
-  // Otherwise, a slip across the edge of a row would change the order of the list.
-  for (const name of ['dragenter', 'dragover'] as const)
-    addEventListener(name, event => isSlip(event) && event.stopImmediatePropagation(), { capture: true })
+  // Otherwise, a slip across the edge of a row would change the order of the list, and one on selected text would move that text.
+  function refuseDrop(event: DragEvent): void {
+    if (!isSlip(event)) return
+    event.stopImmediatePropagation()
+    event.preventDefault()
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+  }
+  for (const name of ['dragenter', 'dragover'] as const) addEventListener(name, refuseDrop, { capture: true })
   // Not captured, so that the elements have finished the drag before they are clicked.
   addEventListener('dragend', event => {
     if (!isSlip(event)) return
