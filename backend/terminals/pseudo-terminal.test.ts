@@ -197,6 +197,22 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test('many scripts that are stopped one after another end, also on a machine with many processes', async () => {
+  const real = await vi.importActual<typeof import('@system/processes.ts')>('@system/processes.ts')
+  vi.mocked(listProcesses).mockImplementation(() => {
+    for (const end = performance.now() + 5; performance.now() < end;);
+    return real.listProcesses()
+  })
+  onTestFinished(() => void vi.mocked(listProcesses).mockReset())
+  const stopLater = async (_: unknown, index: number) => {
+    const { terminal, exit } = run('sleep 60')
+    await new Promise(resolve => setTimeout(resolve, index * 8))
+    await terminal.stop(0)
+    return exit
+  }
+  expect(await Promise.all(Array.from({ length: 12 }, stopLater))).not.toContain(0)
+})
+
 test('a program that has got the id of an ended script is never stopped with it', async () => {
   const { terminal, exit } = run('exit')
   terminal.write('\x13')

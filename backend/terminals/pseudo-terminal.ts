@@ -16,6 +16,7 @@ import {
   type RunMark,
   sendSignal,
   survivesTerminal,
+  waitToLook,
 } from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
 
@@ -52,7 +53,6 @@ const SAVE_MS = 3000
 const LAST_MS = 2000
 /** Most programs end in this time, so nothing is said about them. */
 const QUICK_MS = 700
-const LOOK_MS = 15
 const CTRL_C = '\x03'
 /** Matches a report about the mouse in its oldest form: three characters for button, column and row, each of which is one byte. */
 const MOUSE_REPORT = /(\x1b\[M[\x20-\xff]{3})/
@@ -245,7 +245,7 @@ export class PseudoTerminal {
   private async close(patienceMs: number): Promise<void> {
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
-      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+      await waitToLook()
   }
 
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
@@ -354,7 +354,7 @@ export class PseudoTerminal {
   }
   private async end(): Promise<void> {
     if (process.platform === 'win32') return this.close(SAVE_MS)
-    while (this.code === null && !this.readOwn()) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+    while (this.code === null && !this.readOwn()) await waitToLook()
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     this.signal('SIGSTOP')
     const next = this.code === null ? this.listNext() : []
@@ -371,7 +371,7 @@ export class PseudoTerminal {
     const until = performance.now() + SAVE_MS
     while (!this.ended) {
       if (performance.now() > until) this.signal('SIGKILL')
-      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+      await waitToLook()
       // A shell that was held before it had started the program does so only now.
       if (this.options.isScript && this.code === null) await this.endRest()
     }
