@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readFileSync, readlinkSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { constants } from 'node:os'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
 import { isStillRunning, listDescendants, listProcesses, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
 
@@ -143,8 +143,16 @@ export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   // A stopped process ends only when it continues.
   sendSignal(pid, 'SIGCONT')
 }
+/**
+ * Waits before processes are looked at again. Looking takes some milliseconds: with many runs that end at once, a timer alone would
+ * always be due again before the event loop could tell that a program has ended.
+ */
+export async function waitToLook(): Promise<void> {
+  await sleep(LOOK_MS)
+  await breathe()
+}
 async function waitForEnd(processes: readonly Process[], isOver: () => boolean): Promise<void> {
-  while (processes.some(isStillRunning) && !isOver()) await sleep(LOOK_MS)
+  while (processes.some(isStillRunning) && !isOver()) await waitToLook()
 }
 /** Matches scripts that have a command for Ctrl+C, such as `trap 'rm lock; exit' INT`. */
 const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i

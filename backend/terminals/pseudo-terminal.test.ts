@@ -197,6 +197,38 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test('many scripts that are stopped one after another end, also on a machine with many processes', async () => {
+  const real = await vi.importActual<typeof import('@system/processes.ts')>('@system/processes.ts')
+  vi.mocked(listProcesses).mockImplementation(() => {
+    for (const end = performance.now() + 5; performance.now() < end;);
+    return real.listProcesses()
+  })
+  onTestFinished(() => void vi.mocked(listProcesses).mockReset())
+  const stopLater = async (_: unknown, index: number) => {
+    const { terminal, exit } = run('sleep 60')
+    await new Promise(resolve => setTimeout(resolve, index * 8))
+    await terminal.stop(0)
+    return exit
+  }
+  expect(await Promise.all(Array.from({ length: 12 }, stopLater))).not.toContain(0)
+})
+
+test('a program that has got the id of an ended script is never stopped with it', async () => {
+  const { terminal, exit } = run('exit')
+  terminal.write('\x13')
+  // The output is paused by Ctrl+S, so the terminal is still open for a moment.
+  await expect.poll(() => isRunning(terminal.pid)).toBe(false)
+  const successor = { ...readProcess(process.pid)!, pid: terminal.pid }
+  vi.mocked(readProcess).mockImplementation(() => successor)
+  const kill = vi.spyOn(process, 'kill').mockReturnValue(true)
+  onTestFinished(() => {
+    vi.mocked(readProcess).mockReset()
+    kill.mockRestore()
+  })
+  await Promise.all([terminal.stop(0), exit])
+  expect(kill).not.toHaveBeenCalled()
+})
+
 test('a program that sudo has started can save, though it gets no signals of Orvo', async () => {
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.on('SIGINT', () => process.exit(console.log('saved')))

@@ -16,6 +16,7 @@ import {
   type RunMark,
   sendSignal,
   survivesTerminal,
+  waitToLook,
 } from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
 
@@ -52,7 +53,6 @@ const SAVE_MS = 3000
 const LAST_MS = 2000
 /** Most programs end in this time, so nothing is said about them. */
 const QUICK_MS = 700
-const LOOK_MS = 15
 const CTRL_C = '\x03'
 /** Matches a report about the mouse in its oldest form: three characters for button, column and row, each of which is one byte. */
 const MOUSE_REPORT = /(\x1b\[M[\x20-\xff]{3})/
@@ -245,7 +245,7 @@ export class PseudoTerminal {
   private async close(patienceMs: number): Promise<void> {
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
-      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+      await waitToLook()
   }
 
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
@@ -265,18 +265,22 @@ export class PseudoTerminal {
       if (front === group && !ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /**
-   * Tells if the new process has begun the session of its terminal. Until then it is in that of Orvo, with all programs that were
-   * started from the same place.
+   * Reads the process of the program itself. Null before it has begun the session of its terminal: until then it is in that of Orvo,
+   * with all programs that were started from the same place. Null also when it has ended, because another program may get its id.
    */
-  private hasBegun({ group }: Process): boolean {
-    return group === this.pid
+  private readOwn(): Process | null {
+    const own = this.code === null ? readProcess(this.pid) : null
+    return own?.group === this.pid ? own : null
+  }
+  /** Sends a signal to the program itself, or to its group, if it hasn't ended. */
+  private signal(signal: NodeJS.Signals, id = this.pid): void {
+    if (this.code === null) sendSignal(id, signal)
   }
   /** Lists the processes to end next: first the command in front, then those that a script has left behind. */
   private listNext(): Process[] {
     const { pid } = this
-    const own = readProcess(pid)
-    const terminal = own && this.hasBegun(own) ? own.session : pid
-    const inTerminal = listProcesses().filter(({ session }) => session === terminal)
+    const own = this.readOwn()
+    const inTerminal = listProcesses().filter(({ session }) => session === (own?.session ?? pid))
     const held = listHeld(inTerminal, pid).filter(one => one.pid !== pid)
     if (!this.options.isScript)
       return held.filter(({ front, group }) => group === front && group !== own?.group)
@@ -350,10 +354,9 @@ export class PseudoTerminal {
   }
   private async end(): Promise<void> {
     if (process.platform === 'win32') return this.close(SAVE_MS)
-    for (let own = readProcess(this.pid); own && !this.hasBegun(own); own = readProcess(this.pid))
-      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+    while (this.code === null && !this.readOwn()) await waitToLook()
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
-    sendSignal(this.pid, 'SIGSTOP')
+    this.signal('SIGSTOP')
     const next = this.code === null ? this.listNext() : []
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
     if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
@@ -363,12 +366,12 @@ export class PseudoTerminal {
       await this.endRest()
     }
     // Shells also have helpers, which are in their group.
-    if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
-    sendSignal(this.pid, 'SIGCONT')
+    if (!this.options.isScript) this.signal('SIGHUP', -this.pid)
+    this.signal('SIGCONT')
     const until = performance.now() + SAVE_MS
     while (!this.ended) {
-      if (performance.now() > until) sendSignal(this.pid, 'SIGKILL')
-      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+      if (performance.now() > until) this.signal('SIGKILL')
+      await waitToLook()
       // A shell that was held before it had started the program does so only now.
       if (this.options.isScript && this.code === null) await this.endRest()
     }
