@@ -181,7 +181,7 @@ export async function deleteRemoteBranch(
   } catch (error) {
     if (!/stale info/.test((error as GitError).output)) throw error
     // Somebody pushed to the branch. Fetches the new commits, so that the person sees them before deciding again.
-    await fetchFrom(root, [remote])
+    await fetchFrom(root, remote)
     if (await findCommit(root, `refs/remotes/${remote}/${name}`))
       throw new GitError(`Somebody has pushed to ${name} since. Look at it again before you delete it.`)
   }

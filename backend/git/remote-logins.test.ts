@@ -49,7 +49,7 @@ test('a token replaces the password in the addresses of its own forge, and only 
   expect(repo.git('-C', clone, 'config', 'remote.origin.url').trim()).toBe(forge.address)
   // The person has the same password at both.
   repo.git('-C', clone, 'remote', 'add', 'other', other.address)
-  for (const name of ['origin', 'other']) await withLogins([forge.login], () => fetchFrom(clone, [name]))
+  for (const name of ['origin', 'other']) await withLogins([forge.login], () => fetchFrom(clone, name))
   expect([forge, other].map(({ given }) => [...given])).toEqual([['oauth2:fresh'], ['ann:secret']])
 })
 

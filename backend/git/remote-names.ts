@@ -65,29 +65,33 @@ async function fetchesIntoOwn(root: string): Promise<boolean> {
   return /:(?!refs\/remotes\/)\S+$/m.test(settings)
 }
 /**
- * Fetches, and forgets the branches that were deleted at the remote. Never deletes the person's own tags, notes and branches, as git
- * does with some settings if the remote doesn't have them. FETCH_HEAD stays as well: the person may have fetched somebody's branch by
- * its address, and be about to merge it.
+ * Runs `git fetch`. Tags stay, also those that weren't pushed yet. FETCH_HEAD stays as well: the person may have fetched somebody's
+ * branch by its address, and be about to merge it.
  */
-export async function fetchFrom(
+export async function runFetch(
   root: string,
-  which: readonly string[],
+  args: readonly string[],
   options: GitOptions = NETWORK,
 ): Promise<void> {
-  const prune = (await fetchesIntoOwn(root)) ? '--no-prune' : '--prune'
-  const keeps = [prune, '--no-prune-tags', '--no-write-fetch-head']
-  await runGit(root, ['fetch', '--quiet', ...keeps, '--', ...which], options)
+  await runGit(root, ['fetch', '--quiet', '--no-prune-tags', '--no-write-fetch-head', ...args], options)
 }
 /**
- * Fetches from a remote without being asked. A usual fetch may replace notes or branches that weren't pushed yet, if the settings say
- * so. This one leaves these out.
+ * Fetches from a remote without being asked, and forgets the branches that were deleted there. A usual fetch may replace notes or
+ * branches that weren't pushed yet, if the settings say so. This one leaves these out.
  */
 export async function fetchUnasked(root: string, remote: string, options: GitOptions): Promise<void> {
-  if (!(await fetchesIntoOwn(root))) return await fetchFrom(root, [remote], options)
+  if (!(await fetchesIntoOwn(root))) return await runFetch(root, ['--prune', '--', remote], options)
   const settings = await runGit(root, ['config', '--get-all', `remote.${remote}.fetch`], { goodCodes: [1] })
   const tracked = settings.split('\n').filter(refs => /^\^|:refs\/remotes\//.test(refs))
   if (!tracked.some(refs => refs.includes(':'))) return
   // Without `--refmap=`, git would also follow the settings.
-  const keeps = ['--refmap=', '--prune', '--no-prune-tags', '--no-write-fetch-head']
-  await runGit(root, ['fetch', '--quiet', ...keeps, '--', remote, ...tracked], options)
+  await runFetch(root, ['--refmap=', '--prune', '--', remote, ...tracked], options)
+}
+/**
+ * Fetches all that the settings name, and forgets the branches that were deleted at the remote. Never deletes the person's own notes
+ * and branches, as `--prune` would with some settings if the remote doesn't have them.
+ */
+export async function fetchFrom(root: string, remote: string): Promise<void> {
+  await fetchUnasked(root, remote, NETWORK)
+  if (await fetchesIntoOwn(root)) await runFetch(root, ['--no-prune', '--', remote])
 }

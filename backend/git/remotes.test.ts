@@ -252,6 +252,31 @@ test.each([
 })
 
 test.each([
+  ['fetch', remoteChanges.fetchRepository],
+  ['pull', remoteChanges.pullRepository],
+  ['sync', remoteChanges.syncRepository],
+])(
+  'a %s forgets branches that were deleted at the remote, also where all tags are fetched',
+  async (_, run) => {
+    repo.commit('first')
+    const remote = join(repo.folder, 'remote')
+    repo.git('branch', 'done')
+    repo.git('clone', '-q', '--bare', cwd, remote)
+    repo.git('remote', 'add', 'origin', remote)
+    repo.git('config', '--add', 'remote.origin.fetch', '+refs/tags/*:refs/tags/*')
+    repo.git('fetch', '-q')
+    repo.git('branch', '--set-upstream-to', 'origin/main')
+    // Git can't store the new branch as long as the deleted one is there.
+    repo.git('-C', remote, 'branch', '-m', 'done', 'done/again')
+    repo.git('-C', remote, 'tag', 'v1', 'main')
+    await run({ cwd, limit: 1 })
+    expect(repo.git('for-each-ref', '--format=%(refname)', 'refs/remotes', 'refs/tags')).toBe(
+      'refs/remotes/origin/done/again\nrefs/remotes/origin/main\nrefs/tags/v1\n',
+    )
+  },
+)
+
+test.each([
   ['pull.ff', 'only', null],
   ['pull.rebase', 'true', 1],
   ['branch.main.rebase', 'merges', 1],

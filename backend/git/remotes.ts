@@ -133,10 +133,17 @@ async function mergeUpstream(
     if (isRebase) requireChangesBack(await readState(repository))
   })
 }
+/**
+ * Fetches from the remote that a branch follows. Others aren't asked, because one that can't be reached would keep this branch from
+ * being synced.
+ */
+async function fetchUpstream(root: string, branch: string | null): Promise<void> {
+  await fetchFrom(root, (await runGit(root, ['config', `branch.${branch}.remote`])).trim())
+}
 async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
-  if (exchange.news !== 'known') await fetchFrom(root, [])
+  if (exchange.news !== 'known') await fetchUpstream(root, branch)
   const asked = exchange.withMerge ? '--no-rebase' : how
   await mergeUpstream(root, branch, asked ?? (await findPullWay(root, branch)), exchange)
 }
@@ -152,7 +159,7 @@ const thenTell =
     await change(root, request)
     return await readRepoSnapshot(request)
   }
-const fetchAsked = thenTell(root => fetch(root, remote => fetchFrom(root, [remote])))
+const fetchAsked = thenTell(root => fetch(root, remote => fetchFrom(root, remote)))
 export async function fetchRepository({
   unasked: isUnasked,
   ...request
@@ -180,9 +187,8 @@ export const pullRepositoryRebase = thenTell((root, request: ExchangeRequest) =>
 export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) => push(root, bringsBack))
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
-  // Other remotes aren't asked, because one that can't be reached would keep this branch from being synced.
   if (exchange.news !== 'known' && (await readGitStatus({ root }, 'normal')).upstream)
-    await fetchFrom(root, [])
+    await fetchUpstream(root, branch)
   // Another branch may have been checked out during the fetch. The status below has to be that of the same branch.
   await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind)

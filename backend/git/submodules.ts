@@ -5,7 +5,7 @@ import { nameFew } from '@shared/count-text.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
-import { fetchFrom } from './remote-names.ts'
+import { runFetch } from './remote-names.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { requireTrust, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
@@ -29,7 +29,7 @@ async function update(root: string, path: string): Promise<void> {
   const target = (await runGit(root, ['rev-parse', `:0:${path}`])).trim()
   // Fetches the commit first, because git would do so only right before it writes files. It may be on no branch of the remote.
   for (const what of [[], ['origin', target]])
-    if (!(await findCommit(folder, target))) await fetchFrom(folder, what)
+    if (!(await findCommit(folder, target))) await runFetch(folder, ['--no-prune', '--', ...what])
   await requireNothingOverwritten(await requireRepository(folder), target)
   await runGit(root, ['submodule', '--quiet', 'update', '--', exactPath(path)])
 }
