@@ -276,6 +276,19 @@ test.each([
   },
 )
 
+test('a fetch asks the same remotes as git, which lets the last setting count', async () => {
+  repo.commit('first')
+  for (const name of ['asked', 'skipped']) repo.git('remote', 'add', name, cwd)
+  for (const [name, value] of [
+    ['asked', 'true'],
+    ['asked', 'false'],
+    ['skipped', 'yes'],
+  ])
+    repo.git('config', '--add', `remote.${name}.skipFetchAll`, value!)
+  await remoteChanges.fetchRepository({ cwd, limit: 1 })
+  expect(repo.git('for-each-ref', '--format=%(refname)', 'refs/remotes')).toBe('refs/remotes/asked/main\n')
+})
+
 test.each([
   ['pull.ff', 'only', null],
   ['pull.rebase', 'true', 1],

@@ -35,8 +35,9 @@ async function fetch(root: string, from: (remote: string) => Promise<void>): Pro
     String.raw`^remote\..*\.skip(defaultupdate|fetchall)$`,
   ]
   const skipped = (await runGit(root, skips, { goodCodes: [1] })).split('\n')
+  // The last value counts: a repository may include a remote that the person's general settings skip.
   const isSkipped = (name: string) =>
-    skipped.some(line => line.startsWith(`remote.${name}.skip`) && line.endsWith(' true'))
+    skipped.findLast(line => line.startsWith(`remote.${name}.skip`))?.endsWith(' true')
   const failures: unknown[] = []
   for (const name of await listRemotes(root)) {
     if (isSkipped(name)) continue
