@@ -97,8 +97,8 @@ export function createUpdateService(options: UpdateServiceOptions): UpdateServic
   }
   /** Handles an error and returns the delay until the next attempt. */
   function fail(error: unknown): number {
-    // The backend isn't ready, which is no error of the update check.
-    if (error instanceof BackendUnavailableError) return BACKEND_AWAY_MS
+    // The backend isn't ready, which is no error of the update check. But a check that had begun has failed if the backend ended.
+    if (error instanceof BackendUnavailableError && status.state !== 'checking') return BACKEND_AWAY_MS
     set({ state: 'error', message: toErrorMessage(error) })
     return LOOK_AGAIN_MS
   }

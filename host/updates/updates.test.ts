@@ -119,6 +119,20 @@ test('checks half a minute after the start and then at every interval, and ignor
   service.dispose()
 })
 
+test('a check fails if the backend ends before it answers', async () => {
+  const service = createUpdateService({
+    kind: { supported: false, manual: true, reason: '' },
+    officialUrl: 'https://example.org/desktop',
+    readSettings: async () => parseUpdateSettings({}),
+    async checkManually() {
+      throw new BackendUnavailableError(createInitialBackendHealthSnapshot(), 'It ended.')
+    },
+    publish() {},
+  })
+  expect(await service.check()).toMatchObject({ state: 'error', message: 'It ended.' })
+  service.dispose()
+})
+
 test('a slow response is ignored if the feed was changed meanwhile', async () => {
   let url = 'https://old.example.org'
   const answers = new Map<string, (found: Partial<UpdateStatus>) => void>()
