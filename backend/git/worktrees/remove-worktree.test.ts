@@ -192,6 +192,13 @@ test('goes with what builds and tests have left there', async () => {
   expect((await remove()).kept).toBeNull()
 })
 
+test("a worktree can be removed where a file has taken its folder's place", async () => {
+  rmSync(dirname(tree), { recursive: true })
+  writeFileSync(dirname(tree), '')
+  expect(await remove()).toMatchObject({ kept: null })
+  expect(repo.git('worktree', 'list')).not.toContain('prunable')
+})
+
 test('a list of copied files that a power cut has emptied is no obstacle', async () => {
   for (const name of ['orvo-copies', 'orvo-first-files'])
     writeFileSync(join(repo.cwd, '.git/worktrees/fix', name), '')

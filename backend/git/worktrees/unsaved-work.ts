@@ -196,7 +196,9 @@ export interface WorktreePlace {
 export function requireMissing(path: string): void {
   try {
     lstatSync(path, { throwIfNoEntry: false })
-  } catch {
+  } catch (error) {
+    // A file has taken the place of a folder above.
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return
     throw new GitError(`${path} is closed to you. Only the user to whom it belongs can delete this worktree.`)
   }
 }
