@@ -1,3 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { closeSync, mkdtempSync, openSync, rmSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { isRunning, listProcesses, readProcess } from '@system/processes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
@@ -60,6 +65,23 @@ test('a program gets typed letters as UTF-8, and a press in a far column as sing
   terminal.write('é\x1b[M \x84Dя')
   expect(await exit).toBe(0)
   expect(output()).toContain('c3 a9 1b 5b 4d 20 84 44 d1')
+})
+
+test('typed text arrives while files on a lost disk keep all threads waiting', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-typed-'))
+  const pipe = join(folder, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  // Nobody writes into the pipe, so each of these waits.
+  const waiting = Array.from({ length: 40 }, () => open(pipe, 'r'))
+  onTestFinished(async () => {
+    const writer = openSync(pipe, 'r+')
+    for (const file of await Promise.all(waiting)) await file.close()
+    closeSync(writer)
+    rmSync(folder, { recursive: true })
+  })
+  const { terminal, exit } = run('read -r code; exit "$code"')
+  terminal.write('7\n')
+  expect(await exit).toBe(7)
 })
 
 test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody could continue it', async () => {

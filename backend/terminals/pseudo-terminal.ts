@@ -1,6 +1,6 @@
 import { spawnSync, type StdioOptions } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
+import { closeSync, constants, openSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
 import { describeProcess, listProcesses, type Process, readProcess } from '@system/processes.ts'
@@ -194,27 +194,26 @@ export class PseudoTerminal {
     return true
   }
   private writeNext(): void {
-    const bytes = this.queue[0]
-    this.writing = bytes !== undefined && !this.ended
-    if (!this.writing) return
-    const { fd } = this.pty
-    if (fd === undefined) {
-      this.pty.write(bytes!.toString())
-      this.shiftQueue(bytes!.length)
-      return this.writeNext()
-    }
-    write(fd, bytes!, (error, written) => {
-      if (error && error.code !== 'EAGAIN') {
-        this.queue.length = 0
-        this.queued = 0
-        this.writing = false
-        return
+    this.writing = false
+    for (let bytes = this.queue[0]; bytes && !this.ended; bytes = this.queue[0])
+      try {
+        this.shiftQueue(this.writeNow(bytes))
+      } catch (error) {
+        this.writing = (error as NodeJS.ErrnoException).code === 'EAGAIN'
+        // The terminal's buffer is full, so it waits before it tries again.
+        if (this.writing) return void setTimeout(() => this.writeNext(), RETRY_MS)
+        this.queue.length = this.queued = 0
       }
-      this.shiftQueue(written ?? 0)
-      // The terminal's buffer is full, so it waits before it tries again.
-      if (error) setTimeout(() => this.writeNext(), RETRY_MS)
-      else this.writeNext()
-    })
+  }
+  /**
+   * Writes as much as the terminal takes without waiting, and returns its length. `fs.write` would keep keys back while other files
+   * wait for a slow disk.
+   */
+  private writeNow(bytes: Buffer): number {
+    const { fd } = this.pty
+    if (fd !== undefined) return writeSync(fd, bytes)
+    this.pty.write(bytes.toString())
+    return bytes.length
   }
   private shiftQueue(written: number): void {
     this.queued -= written
