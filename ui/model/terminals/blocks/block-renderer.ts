@@ -89,7 +89,7 @@ export function createBlockRenderer(
     const { cut, standIn } = shortenOutput(output, SCROLLBACK + size.rows)
     for (const piece of [makeReset(size.cols), standIn, output.subarray(cut)]) terminal.write(piece)
     let left: PackedRows[] = []
-    terminal.write('\x18', () => (left = readLeftScreen(terminal)))
+    terminal.write('\x18', () => (left = readLeftScreen(terminal, cols)))
     // Resizing drops rows below the cursor, so the cursor goes to the last row first.
     terminal.write('\x1b[?1049l\x1b[r\x1b[999H', () => {
       terminal.resize(cols, size.rows)

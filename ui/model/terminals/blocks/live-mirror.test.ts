@@ -43,9 +43,9 @@ test('the last words of a program that has crashed in full screen follow its out
   mirror.write([bytes(output)])
   const rows = await new Promise<PackedRows>(resolve => mirror.end(resolve))
   expect(textsOf(new BlockRows([rows]))).toEqual(expected)
-  const trace = `\x1b[?1049h\x1b[H${'at main\r\n'.repeat(12)}Connection closed.`
+  const trace = `\x1b[?1049h\x1b[H${'at main\r\n'.repeat(12)}Connection closed by server.`
   const [scrolled] = await render([trace], 20, { cols: 30, rows: 10 })
-  expect(textsOf(scrolled!).slice(-2)).toEqual(['at main', 'Connection closed.'])
+  expect(textsOf(scrolled!).slice(-3)).toEqual(['at main', 'Connection closed by', ' server.'])
 })
 
 test('a picture that was redrawn several times appears once, in the height of its original terminal', async () => {

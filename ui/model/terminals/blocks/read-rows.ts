@@ -15,21 +15,26 @@ let codes = new Uint16Array(1024)
 /** Takes rows of any length, unlike `String.fromCharCode`. A single letter can have thousands of accents. */
 const decoder = new TextDecoder('utf-16le', { ignoreBOM: true })
 
-/** Reads rows of the normal screen, or of another. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
+/**
+ * Reads rows of the normal screen, or of another, and divides those that are wider than `cols`. With `dropsBlankTails`, a line padded
+ * with spaces for a wider terminal takes only one row.
+ */
 export function readRows(
   terminal: Terminal,
   from = 0,
   to = terminal.buffer.normal.length,
   dropsBlankTails = false,
   buffer: IBuffer = terminal.buffer.normal,
+  cols = terminal.cols,
 ): PackedRows {
   const cell = buffer.getNullCell()
   const words = cell as unknown as CellWords
   const texts: string[] = []
   const count = Math.max(0, to - from)
-  const ends = new Uint32Array(count)
-  const runEnds = new Uint32Array(count)
-  const wrapped = new Uint8Array(count)
+  const most = count * Math.ceil(terminal.cols / cols)
+  const ends = new Uint32Array(most)
+  const runEnds = new Uint32Array(most)
+  const wrapped = new Uint8Array(most)
   const runs: number[] = []
   let total = 0
   let index = 0
@@ -42,41 +47,45 @@ export function readRows(
         line!.getCell(extent - 1, cell)
         if (cell.getCode() || !cell.getWidth() || cell.getBgColorMode() || cell.isInverse()) break
       }
-    const firstRun = runs.length
-    let length = 0
-    let [start, fg, bg] = [0, 0, 0]
-    for (let x = 0; x < extent; x++) {
-      line!.getCell(x, cell)
-      if (!cell.getWidth()) continue
-      const ground = words.bg & ~EXTENDED
-      if (words.fg !== fg || ground !== bg || !length) {
-        if (length) runs.push(start, length, fg, bg)
-        start = length
-        fg = words.fg
-        bg = ground
+    let end = 0
+    do {
+      const begin = end
+      end = Math.min(extent, begin + cols)
+      const firstRun = runs.length
+      let length = 0
+      let [start, fg, bg] = [0, 0, 0]
+      for (let x = begin; x < end; x++) {
+        line!.getCell(x, cell)
+        if (!cell.getWidth()) continue
+        const ground = words.bg & ~EXTENDED
+        if (words.fg !== fg || ground !== bg || !length) {
+          if (length) runs.push(start, length, fg, bg)
+          start = length
+          fg = words.fg
+          bg = ground
+        }
+        const letters = cell.getChars() || ' '
+        if (length + letters.length > codes.length) {
+          const wider = new Uint16Array(codes.length * 2 + letters.length)
+          wider.set(codes)
+          codes = wider
+        }
+        for (let letter = 0; letter < letters.length; letter++) codes[length++] = letters.charCodeAt(letter)
       }
-      const letters = cell.getChars() || ' '
-      if (length + letters.length > codes.length) {
-        const wider = new Uint16Array(codes.length * 2 + letters.length)
-        wider.set(codes)
-        codes = wider
+      if (length) runs.push(start, length, fg, bg)
+      const isTail = dropsBlankTails && line!.isWrapped && !next?.isWrapped
+      if (isTail && isUnseen(length, runs.slice(firstRun))) {
+        runs.length = firstRun
+        continue
       }
-      for (let letter = 0; letter < letters.length; letter++) codes[length++] = letters.charCodeAt(letter)
-    }
-    if (length) runs.push(start, length, fg, bg)
-    const isTail = dropsBlankTails && line!.isWrapped && !next?.isWrapped
-    if (isTail && isUnseen(length, runs.slice(firstRun))) {
-      runs.length = firstRun
-      line = next
-      continue
-    }
-    // A string concatenated letter by letter would take ten times the memory.
-    texts.push(decoder.decode(codes.subarray(0, length)))
-    total += length
-    ends[index] = total
-    runEnds[index] = runs.length / 4
-    wrapped[index] = Number(line!.isWrapped)
-    index++
+      // A string concatenated letter by letter would take ten times the memory.
+      texts.push(decoder.decode(codes.subarray(0, length)))
+      total += length
+      ends[index] = total
+      runEnds[index] = runs.length / 4
+      wrapped[index] = Number(begin > 0 || line!.isWrapped)
+      index++
+    } while (end < extent)
     line = next
   }
   return {
@@ -110,12 +119,12 @@ export function countUsedRows({ buffer, cols }: Terminal): number {
  * Reads the alternate screen if a program has ended without leaving it, by a crash or with a lost connection. The reason stands
  * there, before the cursor.
  */
-export function readLeftScreen(terminal: Terminal): PackedRows[] {
+export function readLeftScreen(terminal: Terminal, cols = terminal.cols): PackedRows[] {
   const { active } = terminal.buffer
   if (active.type === 'normal') return []
   // After a change of size, the alternate screen can have lines above it, too.
   const { baseY } = active
   let end = baseY + active.cursorY + Number(active.cursorX > 0)
   while (end > baseY && !active.getLine(end - 1)!.translateToString(true)) end--
-  return [readRows(terminal, baseY, end, false, active)]
+  return [readRows(terminal, baseY, end, false, active, cols)]
 }
