@@ -122,8 +122,8 @@ export class TerminalStream {
     this.frames.flush()
   }
   /**
-   * Gives the mouse back after a script that has ended without doing so, as by a crash. Otherwise, nobody could select its last
-   * words. They stay on the screen, also that of a full-screen program.
+   * Gives the mouse back after a script that has ended without doing so, as by a crash. Otherwise, nobody could select the reason.
+   * The screen stays as it is, also that of a full-screen program, because the reason stands there.
    */
   releaseMouse(): void {
     const modes = leaveModes(this.ring.seed(), MOUSE_MODES)
