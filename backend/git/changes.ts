@@ -37,6 +37,7 @@ const isIn = (path: string, place: string | null) =>
 interface Which extends Pick<SomeChanges, 'only' | 'shown'> {
   place: string | null
 }
+const CHANGED = ['status', '--porcelain', '--untracked-files=all', '--no-renames', '--']
 /**
  * Lists names that aren't in UTF-8. Some of their bytes were read as U+FFFD. Other files have that character itself in their name,
  * because a program has unpacked them so, and only those are found by it.
@@ -45,7 +46,7 @@ async function listUnnamed(root: string, entries: readonly StatusEntry[]): Promi
   const names = entries.flatMap(({ path, previousPath }) => [path, previousPath ?? path])
   const unnamed: string[] = []
   for (const name of new Set(names.filter(text => text.includes('\uFFFD'))))
-    if (!(await runGit(root, ['ls-files', '--cached', '--others', '--', exactPath(name)]))) unnamed.push(name)
+    if (!(await runGit(root, [...CHANGED, exactPath(name)]))) unnamed.push(name)
   return unnamed
 }
 /**

@@ -316,6 +316,10 @@ test.runIf(process.platform === 'linux')(
     repo.write('new', '1')
     await gitChanges.discardAll({ cwd })
     expect(existsSync(join(cwd, 'new'))).toBe(false)
+    repo.commit('all')
+    repo.git('mv', 'unpacked', 'renamed')
+    await gitChanges.unstageAll({ cwd })
+    expect(status().at(-1)).toBe('?? renamed/')
   },
 )
 
