@@ -202,26 +202,29 @@ test.each([['HEAD~1'], ['main', 'other']])(
   },
 )
 
-test.each(['cherry-pick', 'rebase'])(
+test.each([
+  ['cherry-pick', 'other'],
+  ['rebase', 'main', 'other'],
+  ['rebase', '--apply', 'main', 'other'],
+])(
   "a %s that a terminal has begun keeps the letters of its message in the person's encoding",
-  async command => {
-    repo.git('config', 'i18n.commitEncoding', 'ISO-8859-1')
+  async (...command) => {
+    repo.git('config', 'i18n.commitEncoding', 'Shift_JIS')
     repo.write('file', 'a\n')
     repo.commit('first')
     repo.git('checkout', '-q', '-b', 'other')
     repo.write('file', 'b\n')
     repo.git('add', 'file')
-    repo.write('.git/message', Buffer.from('Größe', 'latin1'))
+    repo.write('.git/message', Buffer.from('93fa967b', 'hex'))
     repo.git('commit', '-q', '-F', '.git/message')
     repo.git('checkout', '-q', 'main')
     repo.write('file', 'c\n')
     repo.commit('ours')
-    const args = command === 'rebase' ? ['main', 'other'] : ['other']
-    expect(() => repo.git(command, ...args)).toThrow('Command failed')
+    expect(() => repo.git(...command)).toThrow('Command failed')
     repo.write('file', 'd\n')
     repo.git('add', 'file')
     await tasks.continueOperation({ cwd })
-    expect(repo.git('log', '-1', '--format=%s', '--encoding=UTF-8')).toBe('Größe\n')
+    expect(repo.git('log', '-1', '--format=%s', '--encoding=UTF-8')).toBe('日本\n')
   },
 )
 

@@ -13,7 +13,7 @@ import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
-import { withoutForksHooks } from './fork-hooks.ts'
+import { findCommand, withoutForksHooks } from './fork-hooks.ts'
 import { withLookFilters } from './look-filters.ts'
 import { readRefusal } from './read-refusal.ts'
 import { remoteStop } from './remote-stops.ts'
@@ -385,7 +385,7 @@ async function startGit(
   settings: readonly string[] = [],
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
-  const command = args[args[0] === '-c' ? 2 : 0] ?? ''
+  const [command = ''] = findCommand(args)
   const isRemote = WAITS_FOR_REMOTE.test(command)
   const runsHooks = RUNS_HOOKS.test(command) || args.includes('-S')
   const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
@@ -151,13 +152,33 @@ async function requireNoNewMessages(gitDir: string): Promise<void> {
       'needsTerminal',
     )
 }
+/** Files in which git keeps the message and the author of a commit until its conflicts are resolved. */
+const PREPARED = [
+  'MERGE_MSG',
+  ...['message', 'author-script'].map(name => `rebase-merge/${name}`),
+  ...['final-commit', 'author-script'].map(name => `rebase-apply/${name}`),
+]
+/**
+ * Returns the setting with which git can read the message that it has prepared. In a terminal, git writes it in the person's encoding,
+ * such as Shift_JIS.
+ */
+async function readEncoding({ gitDir, root }: Repository): Promise<string[]> {
+  const files = PREPARED.map(name => readFile(join(gitDir, name)).catch(() => Buffer.alloc(0)))
+  if (isUtf8(Buffer.concat(await Promise.all(files)))) return []
+  const settings = await runGit(root, ['config', '--get-all', 'i18n.commitEncoding'])
+  // The last one is given with each command of Orvo.
+  const encoding = settings.trim().split('\n').at(-2)
+  return encoding ? ['-c', `i18n.commitEncoding=${encoding}`] : []
+}
 /**
  * Returns the arguments that let a rebase go on. Where it joins commits, git puts comments of its own between their messages, such
  * as "# This is a combination of 2 commits.", and takes them out only by its default rule for messages. So that this spares lines
  * such as "#12 Dearer pears", comments begin with a character that no message has. Git may have begun to join messages before.
  */
-async function goOnWithRebase(gitDir: string, step: '--continue' | '--skip'): Promise<string[]> {
-  if (!(await hasJoinedCommits(gitDir))) return ['rebase', step]
+async function goOnWithRebase(repository: Repository, step: '--continue' | '--skip'): Promise<string[]> {
+  const { gitDir } = repository
+  const encoding = await readEncoding(repository)
+  if (!(await hasJoinedCommits(gitDir))) return [...encoding, 'rebase', step]
   const joined = await readFile(join(gitDir, 'rebase-merge', 'message-squash'), 'utf8').catch(() => '')
   const [sign = '\u0001'] = /^\S+/.exec(joined) ?? []
   if (joined.split('\n').some(line => line.startsWith(sign) && /^\S/.test(line.slice(sign.length))))
@@ -165,7 +186,7 @@ async function goOnWithRebase(gitDir: string, step: '--continue' | '--skip'): Pr
       `This rebase joins messages with lines that begin with “${sign}”, which git would leave out. Continue it in a terminal: git rebase ${step}`,
       'needsTerminal',
     )
-  return ['-c', 'commit.cleanup=default', '-c', `core.commentChar=${sign}`, 'rebase', step]
+  return [...encoding, '-c', 'commit.cleanup=default', '-c', `core.commentChar=${sign}`, 'rebase', step]
 }
 /** Git's list of conflicts at the end of a prepared message. Its lines begin with the person's own comment character. */
 const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t.*\n)+$/
@@ -173,14 +194,15 @@ const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t
  * Commits what was resolved, with the message that git has prepared. `git cherry-pick --continue` and `git revert --continue`
  * would leave out its lines that begin with "#".
  */
-async function commitResolved({ gitDir, root }: Repository): Promise<void> {
+async function commitResolved(repository: Repository): Promise<void> {
+  const { gitDir, root } = repository
   const file = join(gitDir, 'MERGE_MSG')
-  // Git in a terminal may have written the message in an older encoding. Latin-1 has one character for each byte, so none is lost.
+  // The message may be in an older encoding. Latin-1 has one character for each byte, so none is lost.
   const message = await readFile(file, 'latin1').catch(() => null)
   // Between two commits of a longer cherry-pick, nothing is prepared.
   if (message === null) return
   await writeFile(file, message.replace(CONFLICT_LIST, '\n'), 'latin1')
-  await runGit(root, ['commit', '--quiet', '--no-edit'], OPTIONS)
+  await runGit(root, [...(await readEncoding(repository)), 'commit', '--quiet', '--no-edit'], OPTIONS)
 }
 
 /**
@@ -199,11 +221,11 @@ async function goOn(repository: Repository, kind: GitOperation['kind']): Promise
       throw new GitError(
         `Changes in ${[file, ...others.slice(0, 2)].join(', ')}${others.length > 2 ? ' and more' : ''} aren't staged. Stage or discard them, then continue.`,
       )
-    await runGit(root, await goOnWithRebase(gitDir, '--continue'), OPTIONS)
+    await runGit(root, await goOnWithRebase(repository, '--continue'), OPTIONS)
     return
   }
   if (kind === 'am') {
-    await runGit(root, ['am', '--quiet', '--continue'], OPTIONS)
+    await runGit(root, [...(await readEncoding(repository)), 'am', '--quiet', '--continue'], OPTIONS)
     return
   }
   await commitResolved(repository).catch(async (error: GitError) => {
@@ -246,7 +268,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const why = `Before the ${NAMES[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
   const kept = await keepWritten(repository, why)
   const undo = async (): Result => {
-    if (isRebaseSkipped) return await run(...(await goOnWithRebase(repository.gitDir, '--skip')))
+    if (isRebaseSkipped) return await run(...(await goOnWithRebase(repository, '--skip')))
     if (step === 'skip') return await run(COMMANDS[kind], '--skip')
     await undoOperation(repository, COMMANDS[kind])
     return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
