@@ -230,8 +230,11 @@ test.each([
 
 test('a rebase is only aborted if another branch was checked out since, which stays as it is', async () => {
   branchOff()
-  expect(() => repo.git('rebase', '--exec', 'false', 'main', 'other')).toThrow('Command failed')
+  repo.write('notes', 'mine\n')
+  const rebase = ['rebase', '--autostash', '--exec', 'false', 'main', 'other']
+  expect(() => repo.git(...rebase)).toThrow('Command failed')
   repo.git('checkout', '--force', '-q', '-b', 'urgent', 'main')
+  repo.write('notes', 'urgent\n')
   const last = repo.commit('Urgent')
   for (const goOn of [tasks.continueOperation, tasks.skipOperation])
     await expect(goOn({ cwd })).rejects.toThrow('urgent is checked out')
@@ -240,6 +243,18 @@ test('a rebase is only aborted if another branch was checked out since, which st
     last,
     '## urgent\n',
   ])
+  expect(repo.git('show', 'stash:notes')).toBe('mine\n')
+})
+
+test('aborting a rebase that waits without conflicts stashes what was staged meanwhile', async () => {
+  branchOff()
+  expect(() => repo.git('rebase', '--exec', 'false', 'other')).toThrow('Command failed')
+  repo.write('notes', 'mine\n')
+  repo.write('new', 'mine\n')
+  repo.git('add', '--all')
+  expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['new', 'notes'])
+  expect(repo.git('status', '--porcelain', '--branch')).toBe('## main\n')
+  expect(repo.git('show', 'stash:new', 'stash:notes')).toBe('mine\n'.repeat(2))
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

@@ -235,14 +235,15 @@ interface Kept {
 }
 /**
  * Stashes what was written to the files of a merge, rebase or cherry-pick since it stopped at conflicts: resolutions, and work of
- * agents. Aborting the operation would lose it.
+ * agents. Aborting the operation would lose it. Without a record of what git has merged itself, as during `git am` or at a rebase's
+ * `edit`, all that is staged counts as written.
  */
 export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<Kept | null> {
   const merged = await listMerged(root)
   // Leaves out deleted files, which have no text to keep.
-  const files = merged?.size
-    ? (await listNames(root, ['--diff-filter=d', 'AUTO_MERGE', '--'])).filter(path => merged.has(path))
-    : []
+  const since = merged ? ['AUTO_MERGE'] : ['--cached', 'HEAD']
+  const changed = await listNames(root, ['--diff-filter=d', ...since, '--'])
+  const files = merged ? changed.filter(path => merged.has(path)) : changed
   if (!files.length) return null
   return await withOwnIndex(gitDir, async env => {
     await runGit(root, ['read-tree', 'HEAD'], { env })
@@ -269,7 +270,7 @@ async function isStillThere(root: string, { stash, files }: Kept): Promise<boole
   const changed = new Set(await listNames(root, [stash, '--']))
   return !files.some(path => changed.has(path))
 }
-/** Drops what was stashed before an undo if that failed and the files still have it all. Returns whether they do. */
+/** Drops what was stashed before an undo if the files still have it all. Returns whether they do. */
 export async function forgetKept(root: string, kept: Kept): Promise<boolean> {
   const isThere = await isStillThere(root, kept)
   if (isThere) await takeBackStash(root, kept.stash)

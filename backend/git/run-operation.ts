@@ -277,7 +277,8 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     if (!kept || (await forgetKept(repository.root, kept))) throw error
     throw tellMore(error, 'What was written since the conflicts is in the latest stash.')
   })
-  return { ...result, stashed: kept?.files ?? [] }
+  const isNeeded = kept && !(await forgetKept(repository.root, kept))
+  return { ...result, stashed: isNeeded ? kept.files : [] }
 }
 export const continueOperation = (request: Control) => control(request, 'continue')
 export const skipOperation = (request: Control) => control(request, 'skip')
