@@ -149,7 +149,9 @@ test("agents' new files are committed also where the person has git hide new fil
   await bring()
   writeFileSync(join(tree, 'new'), 'more\n')
   await bring()
-  await commitFiles({ cwd, paths: [join(cwd, 'file'), join(cwd, 'new')], message: 'Fix it' })
+  // A folder may have replaced a file since an agent wrote it.
+  const paths = ['file', 'new', '.ssh'].map(name => join(cwd, name))
+  await commitFiles({ cwd, paths, message: 'Fix it' })
   expect(repo.git('show', 'HEAD:new')).toBe('more\n')
   repo.write('made', 'm\n')
   await branchFromFolder({ projectCwd: cwd, paths: [join(cwd, 'made')], stays: false, ...branch })

@@ -85,7 +85,9 @@ interface FolderChanges {
 async function listHidden(root: string, paths: readonly string[]): Promise<string[]> {
   if (!(await hidesNewFiles(root))) return []
   const here = paths.flatMap(path => (isAbsolute(path) ? getRelativePath(path, root) : path) || [])
-  return await listOthers(root, here, {}, '--exclude-standard')
+  const found = await listOthers(root, here, {}, '--exclude-standard')
+  // Git also lists all that lies in a folder which has replaced a file.
+  return found.filter(name => here.includes(name))
 }
 async function findFolderChanges(root: string, paths: readonly string[]): Promise<FolderChanges> {
   const wanted = new Set(paths)
