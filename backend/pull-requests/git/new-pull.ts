@@ -13,6 +13,7 @@ import { remoteStop, whileStoppable } from '../../git/remote-stops.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type GitLogin, isPushUnnamed, withLogins } from '../../git/remote-logins.ts'
+import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024
@@ -62,8 +63,7 @@ export async function readHeadFacts({
   const target = await findPushTarget(root, branch)
   const there = target.tracked && (await findCommit(root, target.tracked))
   const missing = there ? await runGit(root, ['rev-list', '--count', sha, `^${there}`]) : '1'
-  const status =
-    branch === current ? await runGit(root, ['status', '--porcelain', '-z', '--untracked-files=normal']) : ''
+  const changed = branch === current ? (await readGitStatus({ root }, 'normal')).entries : []
   const main = await runGit(root, ['symbolic-ref', '--quiet', '--short', `refs/remotes/${base}/HEAD`], {
     goodCodes: [1, 128],
   })
@@ -72,10 +72,7 @@ export async function readHeadFacts({
     sha,
     target,
     needsPush: Number(missing) > 0,
-    dirtyPaths: status
-      .split('\0')
-      .filter(entry => /^.. /.test(entry))
-      .map(entry => entry.slice(3)),
+    dirtyPaths: changed.map(({ path }) => path),
     template: await readTemplate(root),
     defaultBranch: main.trim().slice(base.length + 1) || null,
   }
