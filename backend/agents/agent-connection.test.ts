@@ -31,3 +31,17 @@ test('a flood of messages is read in bursts, in order and to its end', async () 
   expect(heard).toEqual(Array.from({ length: 25 }, (_, n) => n))
   connection.close(new Error('over'))
 })
+
+test('an agent gets no half character from a text that was cut off', () => {
+  const output = new PassThrough()
+  const connection = new AgentConnection(new PassThrough(), output, {
+    request: async () => null,
+    notification() {},
+    fault: what => expect.unreachable(what),
+    clean: text => text,
+  })
+  connection.notify('say', { text: '😀 and 😀'.slice(0, -1) })
+  // Node reads such an escape, but programs in other languages refuse the whole message.
+  expect(String(output.read())).toContain('"😀 and \uFFFD"')
+  connection.close(new Error('over'))
+})

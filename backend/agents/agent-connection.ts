@@ -37,6 +37,13 @@ export const AUTH_REQUIRED = -32000
 const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
 
+/**
+ * Replaces half characters, as at the end of a text that was cut off. Codex, for example, can't read a message with one, and never
+ * answers it.
+ */
+const completeText = (_: string, value: unknown) =>
+  typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\uFFFD') : value
+
 /** How long reading one agent's messages may block the backend at a time. */
 const SLICE_MS = 8
 const MAX_LINE = 64 * 1024 * 1024
@@ -136,7 +143,7 @@ export class AgentConnection {
   }
 
   private send(message: Message): void {
-    if (!this.closed) this.output.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+    if (!this.closed) this.output.write(`${JSON.stringify({ jsonrpc: '2.0', ...message }, completeText)}\n`)
   }
   private fail(what: string): void {
     if (!this.closed) this.handlers.fault(what)

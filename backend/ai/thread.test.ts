@@ -47,23 +47,35 @@ test('a thread that was stopped between two turns rests also after a crash', () 
   database.close()
 })
 
-test('a file of an earlier prompt that is out of reach holds up no later prompt', async () => {
+test.each([
+  'say In euros',
+  // The history of prompts brings back the text of the failed one without its files.
+  'say Raise the price',
+])('files of a prompt that failed come with the next one, except those out of reach: "%s"', async next => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-thread-'))
   const [cwd, told] = [join(folder, 'project'), join(folder, 'told')]
   mkdirSync(join(cwd, '.git'), { recursive: true })
-  writeFileSync(join(folder, 'prices.csv'), '10')
+  for (const place of [folder, cwd]) writeFileSync(join(place, 'stored.csv'), '10')
   symlinkSync(folder, join(cwd, 'docs'))
   const database = openDatabase(join(folder, 'data'), migrations, () => {})
   const store = new ThreadStore(() => database)
   const view = createSessionView(createAiSession('scripted', cwd, 'Thread', 'thread', {}))
-  const item = { kind: 'text', segment: { id: 's', text: 'Raise the price', streaming: false } } as const
+  const item = { kind: 'text', segment: { id: 's', text: 'say Raise the price', streaming: false } } as const
   view.turns = [
     { id: 'asked', role: 'user', streaming: false, items: [item] },
     { id: 'failed', role: 'assistant', streaming: false, items: [], failed: true },
   ]
-  const path = join(cwd, 'docs', 'prices.csv')
-  const file = { kind: 'file', name: 'prices.csv', mimeType: 'text/csv', size: 2, path } as const
-  const request = { prompt: 'Raise the price', attachments: [{ ...file, dataBase64: null }] }
+  const attachments = [join(cwd, 'docs', 'stored.csv'), join(cwd, 'stored.csv')].map(path => {
+    return {
+      kind: 'file',
+      name: 'prices.csv',
+      mimeType: 'text/csv',
+      size: 2,
+      path,
+      dataBase64: null,
+    } as const
+  })
+  const request = { prompt: 'say Raise the price', attachments }
   const untold = [{ turnId: 'failed', prompt: toQueuedPrompt(request, files => [...files]) }]
   const program = resolve('tests/support/scripted-agent.mjs')
   const env = { ORVO_SCRIPTED_RECORD: told, ORVO_SCRIPTED_STEP_MS: '0' }
@@ -84,10 +96,12 @@ test('a file of an earlier prompt that is out of reach holds up no later prompt'
   const reader = { patch() {}, whole() {}, summary() {}, isBehind: false }
   const record = new ThreadRecord({ view, details, rows: [] }, store, reader)
   const thread = new Thread(record, host as unknown as ThreadHost)
-  thread.send({ prompt: 'say In euros' })
+  thread.send({ prompt: next })
   await thread.work.whenIdle()
   expect(record.view.error).toBeNull()
-  expect(readFileSync(told, 'utf8')).toMatch(/Raise the price.*In euros/)
+  const texts = readFileSync(told, 'utf8')
+  expect(texts).toMatch(new RegExp(`Raise the price.*${next}`))
+  expect(texts.match(/\w+\/stored\.csv/g)).toEqual(['project/stored.csv'])
   await thread.close()
   record.drop()
   database.close()

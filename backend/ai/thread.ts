@@ -4,7 +4,12 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import type { AiPromptRequest, RefusedRequest } from '@shared/ai/prompt-records.ts'
+import type {
+  AiPromptRequest,
+  AttachmentPayload,
+  PaneContext,
+  RefusedRequest,
+} from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
@@ -114,6 +119,16 @@ const askAfterRefusal = (): AiNextStep => ({
 
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
+
+/** Tells if a prompt says what an earlier one did, with all that the earlier one brought along. */
+function isSameAgain(earlier: QueuedPrompt, { attachments, contexts = [], text }: QueuedPrompt): boolean {
+  const isBrought = ({ name, size }: AttachmentPayload) =>
+    attachments.some(file => file.name === name && file.size === size)
+  const isQuoted = (quote: PaneContext) => contexts.some(other => other.text === quote.text)
+  return (
+    earlier.text === text && earlier.attachments.every(isBrought) && (earlier.contexts ?? []).every(isQuoted)
+  )
+}
 
 /** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
@@ -299,7 +314,7 @@ export class Thread {
     const { details } = this.record
     details.unanswered = isOwn ? { turnId, prompt } : undefined
     // A prompt that is sent again counts once. Its files would otherwise be sent again for each failed attempt.
-    const others = details.untold?.filter(earlier => earlier.prompt.text !== prompt.text) ?? []
+    const others = details.untold?.filter(earlier => !isSameAgain(earlier.prompt, prompt)) ?? []
     details.untold = [...others, { turnId, prompt }]
     this.work.release()
     this.record.answer()

@@ -4,6 +4,14 @@ import { useClipboardAttachments } from './useClipboardAttachments.ts'
 test.each([
   ['a screenshot', {}, true],
   ['a picture from a web page', { 'text/html': '<img src="https://example.org/a.png">' }, true],
+  [
+    'a picture from a web page, with its address',
+    {
+      'text/plain': 'https://example.org/a.png',
+      'text/html': '<img src="https://example.org/a.png">',
+    },
+    true,
+  ],
   ['a file from a file manager', { 'text/plain': '/home/zoe/a.png' }, true],
   ['cells of a spreadsheet', { 'text/plain': 'a\tb', 'text/html': '<table><td>a<td>b</table>' }, false],
 ])('%s with a picture on the clipboard: pasted as a file, or else as text', (_, texts, isFile) => {

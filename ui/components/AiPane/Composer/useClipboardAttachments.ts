@@ -24,10 +24,13 @@ function filesOf({ files, items }: DataTransfer): File[] {
 }
 /**
  * Whether the clipboard holds formatted text. Spreadsheets add a picture of the copied cells to it, which must not replace them.
- * File managers add plain text to copied files, but no HTML.
+ * File managers add plain text to copied files, but no HTML. Browsers can add the address of a copied picture as plain text, but
+ * their HTML has only the picture.
  */
-const isFormattedText = (data: DataTransfer): boolean =>
-  data.types.includes('text/html') && !!data.getData('text/plain').trim()
+function isFormattedText(data: DataTransfer): boolean {
+  const { body } = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
+  return !!body.textContent.trim() && !!data.getData('text/plain').trim()
+}
 /** Reads an image from the system clipboard, for browsers that don't put it into the paste event. */
 async function readNativeImage(): Promise<File[]> {
   try {
@@ -57,9 +60,10 @@ export function useClipboardAttachments(options: {
     isDropHovering,
     handlePaste(event) {
       const data = event.clipboardData
-      if (!data || isFormattedText(data)) return
+      if (!data) return
       const files = filesOf(data)
       if (files.length) {
+        if (isFormattedText(data)) return
         take(event)
         options.onFiles(files)
         return
