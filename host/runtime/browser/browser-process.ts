@@ -5,7 +5,7 @@ import { SHELL_HOST } from '../app-identity.ts'
 import type { FormName } from '../window-form.ts'
 import { BrowserPipe } from './browser-pipe.ts'
 import { prepareProfile } from './browser-profile.ts'
-import { isInUse, removeRenamedLock } from './profile-lock.ts'
+import { killLeftBrowser, removeRenamedLock, waitUntilUnused } from './profile-lock.ts'
 
 const FEATURES = [
   'IsolatedWebApps',
@@ -62,7 +62,6 @@ const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
 /** Hosts that the browser would contact on its own. */
 const UNREACHED = ['update.googleapis.com', 'clients2.google.com']
 const SHARED_MEMORY = 3.8 * 2 ** 30
-const CLOSING_MS = 5000
 
 export interface BrowserStart {
   browser: string
@@ -102,11 +101,10 @@ export async function openPort(): Promise<Server> {
 export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
   const { browser, form, userDataDir, headless, dark, first, port } = start
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
-  // The browser of a previous instance may still be closing.
-  for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir);) {
-    if (Date.now() > until) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
-    await new Promise(resolve => setTimeout(resolve, 50))
-  }
+  const isFree =
+    (await waitUntilUnused(userDataDir)) ||
+    (killLeftBrowser(userDataDir) && (await waitUntilUnused(userDataDir)))
+  if (!isFree) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
   removeRenamedLock(userDataDir)
   const rules = [
     `MAP ${SHELL_HOST}:80 127.0.0.1:${(port.address() as AddressInfo).port}`,

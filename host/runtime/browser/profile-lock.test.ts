@@ -1,9 +1,10 @@
+import { spawn } from 'node:child_process'
 import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
-import { ForeignLockError, refuseOtherComputer, removeRenamedLock } from './profile-lock.ts'
+import { ForeignLockError, killLeftBrowser, refuseOtherComputer, removeRenamedLock } from './profile-lock.ts'
 
 const disk = vi.hoisted(() => ({ isOnNetwork: false }))
 vi.mock('@system/disks.ts', () => ({ isOnNetwork: async () => disk.isOnNetwork }))
@@ -59,3 +60,26 @@ test('a start is only refused if another computer can have the records open', as
     rmSync(profile, { recursive: true })
   }
 })
+
+test.runIf(process.platform === 'linux')(
+  'a browser is killed if its instance has ended, but no other program with its id',
+  () => {
+    const profile = mkdtempSync(join(tmpdir(), 'orvo-lock-'))
+    const lock = join(profile, 'SingletonLock')
+    // A detached process has a group of its own, like one whose parent has ended.
+    const start = (argument: string, detached: boolean) =>
+      spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)', argument], { detached })
+    const programs = [start(profile, false), start('other', true), start(profile, true)]
+    try {
+      const killed = programs.map(({ pid }) => {
+        rmSync(lock, { force: true })
+        symlinkSync(`${hostname()}-${pid}`, lock)
+        return killLeftBrowser(profile)
+      })
+      expect(killed).toEqual([false, false, true])
+    } finally {
+      for (const program of programs) program.kill()
+      rmSync(profile, { recursive: true })
+    }
+  },
+)

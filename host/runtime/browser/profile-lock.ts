@@ -1,9 +1,11 @@
-import { existsSync, readlinkSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { readComputerId } from '@system/computer.ts'
 import { isOnNetwork } from '@system/disks.ts'
+import { readProcess } from '@system/processes.ts'
 import { read, write } from './browser-profile.ts'
 
 function readLink(path: string): string | null {
@@ -22,7 +24,7 @@ const readLockingComputer = (userDataDir: string) =>
   readLink(lockPath(userDataDir))?.replace(/-\d+$/, '') ?? null
 
 /** Whether a running browser on this computer uses the profile. It then answers at the socket named there. */
-export function isInUse(userDataDir: string): Promise<boolean> {
+function isInUse(userDataDir: string): Promise<boolean> {
   const address = readLink(join(userDataDir, 'SingletonSocket'))
   if (!address) return Promise.resolve(false)
   return new Promise(resolve => {
@@ -33,6 +35,35 @@ export function isInUse(userDataDir: string): Promise<boolean> {
     })
     socket.on('error', () => resolve(false))
   })
+}
+
+const CLOSING_MS = 5000
+/** Waits for the browser of a previous instance, which may still be closing. Returns false if it doesn't end. */
+export async function waitUntilUnused(userDataDir: string): Promise<boolean> {
+  for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir); await delay(50))
+    if (Date.now() > until) return false
+  return true
+}
+
+/**
+ * Kills the browser that a killed instance has left behind, and tells if there was one. If it had no window yet, it doesn't close by
+ * itself, and would block each start.
+ */
+export function killLeftBrowser(userDataDir: string): boolean {
+  const browser = readProcess(Number(readLink(lockPath(userDataDir))?.split('-').at(-1)))
+  // While the instance runs, it is the browser's parent, and both are in one process group.
+  if (!browser || readProcess(browser.parent)?.group === browser.group) return false
+  try {
+    // A browser in a sandbox of its own, such as Flatpak's, has another id there. Outside, that can be the id of any program.
+    if (
+      process.platform === 'linux' &&
+      !readFileSync(`/proc/${browser.pid}/cmdline`, 'utf8').includes(userDataDir)
+    )
+      return false
+    return process.kill(browser.pid, 'SIGKILL')
+  } catch {
+    return false
+  }
 }
 
 /** Whether a backend has the database open, also on another computer: network drives pass on the locks of files. */
