@@ -2,9 +2,15 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
 import { Sidecar, type SidecarOptions } from './sidecar.ts'
+
+const disk = vi.hoisted(() => ({ isAway: false }))
+vi.mock('@system/processes.ts', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  waitsForDisk: () => disk.isAway,
+}))
 
 let folder: string
 let sidecar: Sidecar
@@ -108,6 +114,21 @@ test('a backend that misses many checks is considered busy and keeps running', a
   await expect.poll(() => seen.length).toBeGreaterThan(3)
   const ready = seen.findIndex(({ status }) => status === 'ready')
   expect(seen.slice(ready).filter(({ status }) => status !== 'ready')).toEqual([])
+})
+
+test('a backend that waits for a disk is kept with its requests, and the person is told', async () => {
+  writeBackend(`(() => {
+    let asked = 0
+    return name => (name !== 'health_check' ? 'saved' : ++asked > 1 && asked < 25 ? undefined : { ok: true })
+  })()`)
+  disk.isAway = true
+  onTestFinished(() => void (disk.isAway = false))
+  supervise({ pingTimeoutMs: 100 })
+  await reached('ready')
+  await reached('unresponsive')
+  expect(await sidecar.invoke('save')).toBe('saved')
+  await reached('ready')
+  expect(sidecar.getHealth()).toMatchObject({ generation: 1, restartCount: 0 })
 })
 
 test('a backend that stops responding is replaced, and its pending requests fail', async () => {

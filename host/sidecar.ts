@@ -88,7 +88,9 @@ export class Sidecar {
 
   /** With `asText` the result is a `JsonText`, which is forwarded to the page. */
   async invoke(command: string, payload?: unknown, { asText = false } = {}): Promise<unknown> {
-    if (this.health.status !== 'ready') throw new BackendUnavailableError(this.getHealth())
+    // Requests wait with a backend that waits for a disk.
+    const isKept = this.client && this.answered === this.generation
+    if (this.health.status !== 'ready' && !isKept) throw new BackendUnavailableError(this.getHealth())
     if (!this.client) throw new Error('Sidecar is not running')
     return this.client.invoke(command, payload, { asText })
   }
@@ -208,10 +210,10 @@ export class Sidecar {
 
   /**
    * Checks the backend's health. If the timeout fired late, the host itself was blocked, so the check is repeated. It is also
-   * repeated as long as the backend waits for a disk: a new one would wait for it, too, and all terminals would be lost. A backend
-   * that was healthy before is also checked again.
+   * repeated as long as the backend waits for a disk: a new one would wait for it, too, and all terminals would be lost. The person is
+   * told after a while, and can start Orvo again. A backend that was healthy before is also checked again.
    */
-  private async probe(client: SidecarRpcClient, triesLeft = MORE_TRIES): Promise<unknown> {
+  private async probe(client: SidecarRpcClient, triesLeft = MORE_TRIES, waits = 0): Promise<unknown> {
     const { pingTimeoutMs, startTimeoutMs } = this.options
     const wasWell = this.answered === this.generation
     const timeoutMs = wasWell ? pingTimeoutMs : startTimeoutMs
@@ -220,10 +222,12 @@ export class Sidecar {
       return await client.invoke('health_check', null, { timeoutMs })
     } catch (error) {
       const late = performance.now() - asked - timeoutMs > timeoutMs / 4
-      const isHeldUp = late || waitsForDisk(this.child?.pid)
+      const isWaiting = waitsForDisk(this.child?.pid)
+      const isHeldUp = late || isWaiting
       const isAskedAgain = isHeldUp || (wasWell && triesLeft > 0)
       if (!isAskedAgain || client !== this.client) throw error
-      return this.probe(client, isHeldUp ? triesLeft : triesLeft - 1)
+      if (isWaiting && waits === MORE_TRIES) this.setHealth('unresponsive', 'Backend waits for a disk', null)
+      return this.probe(client, isHeldUp ? triesLeft : triesLeft - 1, waits + Number(isWaiting))
     }
   }
 

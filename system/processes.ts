@@ -62,8 +62,7 @@ export function readProcess(pid: number): Process | null {
   }
 }
 /**
- * Tells if a process is held up by a disk, such as a network drive whose server is being restarted. Not even SIGKILL ends it then.
- * Always false, except on Linux.
+ * Tells if a process is held up by a disk, such as a network drive whose server is being restarted. Always false, except on Linux.
  */
 export function waitsForDisk(pid: number | undefined): boolean {
   try {
