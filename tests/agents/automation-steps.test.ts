@@ -15,6 +15,7 @@ import { ThreadClient } from '../support/thread-client.ts'
 let projectId: string
 let where: string
 let serve: string
+let check: string
 const git = (cwd: string, ...args: string[]) =>
   execFileSync('git', ['-C', cwd, ...args], { encoding: 'utf8' }).trim()
 beforeEach(async () => {
@@ -24,7 +25,12 @@ beforeEach(async () => {
   git(project, 'config', 'user.email', 'ada@example.com')
   git(project, 'remote', 'add', 'origin', join(folder, 'origin.git'))
   writeFileSync(join(project, 'draft.txt'), 'Half a thou')
-  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@echo up; sleep 100\n')
+  const test = `grep thou draft.txt; found=$$?; touch "${folder}/began"`
+  const wait = `until test -e "${folder}/may-end"; do sleep 0.05; done`
+  writeFileSync(
+    join(project, 'Makefile'),
+    `where:\n\t@pwd >> where.txt\nserve:\n\t@echo up; sleep 100\ncheck:\n\t@${test}; ${wait}; exit $$found\n`,
+  )
   git(project, 'add', 'Makefile')
   git(project, 'commit', '--quiet', '--message=Begin')
   git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
@@ -33,7 +39,7 @@ beforeEach(async () => {
   const scanned = (await backend.invoke('scan_project', { projectId })) as AppData
   const { scripts } = scanned.projects[0]!.scriptGroups[0]!
   const idOf = (name: string) => scripts.find(({ label }) => label === name)!.id
-  ;[where, serve] = [idOf('where'), idOf('serve')]
+  ;[where, serve, check] = [idOf('where'), idOf('serve'), idOf('check')]
   await backend.invoke('notify_automation_frontend_ready', null)
 })
 const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
@@ -403,6 +409,20 @@ test("a server still runs after “Restart script”, and doesn't fail the run i
   await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })
   expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ error: 'It was stopped.' }] })
   expect(await backend.invoke('list_automation_notifications', null)).toEqual([])
+})
+
+test('tests that the person started before a change are run again before anything is published', async () => {
+  const [began, mayEnd] = [join(folder, 'began'), join(folder, 'may-end')]
+  const request = { paneId: 'mine', binding: { kind: 'script', scriptId: check } } as const
+  await backend.invoke('ensure_terminal_pane', { request })
+  await backend.invoke('start_terminal_panes', { paneIds: ['mine'] })
+  await expect.poll(() => existsSync(began)).toBe(true)
+  writeFileSync(join(project, 'draft.txt'), 'Half')
+  const run = await start(['runScriptAction', { scriptId: check }], ...publish)
+  await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  writeFileSync(mayEnd, '')
+  expect((await ended(run)).error).toContain('exit code 2')
+  expect(published()).toBe('Makefile')
 })
 
 test.each<[string, Step[], string[]]>([

@@ -32,11 +32,15 @@ function requireStarted([state]: readonly TerminalPaneState[]): string {
 const runInTerminal = (context: NodeContext, binding: PaneBinding): Promise<NodeResult> =>
   inTurn(context, getBindingRuntimeKey(binding, ''), () =>
     withPane(context, binding, async (paneIds, { key, sessionId: formerId }) => {
-      const start = async () => ({
-        key,
-        sessionId: requireStarted(await context.invoke('start_terminal_panes', { paneIds })),
-      })
-      const exitCode = await waitForSession(context, start, formerId)
+      let sessionId: string | undefined
+      const start = async () => {
+        sessionId = requireStarted(await context.invoke('start_terminal_panes', { paneIds }))
+        return { key, sessionId }
+      }
+      let exitCode = await waitForSession(context, start, formerId)
+      // The script was running before this step. Files may have changed since then, so tests that passed say nothing about what the
+      // next steps would publish.
+      if (sessionId === formerId) exitCode = await waitForSession(context, start)
       const terminalLog = await readLog(context, key)
       const output = { exitCode, terminalLog, scriptId: context.node.data.scriptId }
       context.note({ output })
