@@ -251,6 +251,15 @@ test('a program that has got the id of an ended script is never stopped with it'
   expect(kill).not.toHaveBeenCalled()
 })
 
+test('a terminal closes though the system tells nothing about its program', async () => {
+  const { terminal, exit } = run('sleep 60')
+  await expect.poll(() => readProcess(terminal.pid)?.group).toBe(terminal.pid)
+  vi.mocked(readProcess).mockReturnValue(null)
+  onTestFinished(() => void vi.mocked(readProcess).mockReset())
+  await terminal.stop(0)
+  expect(await exit).not.toBe(0)
+})
+
 test('a program that sudo has started can save, though it gets no signals of Orvo', async () => {
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.on('SIGINT', () => process.exit(console.log('saved')))

@@ -271,6 +271,14 @@ export class PseudoTerminal {
     const own = this.code === null ? readProcess(this.pid) : null
     return own?.group === this.pid ? own : null
   }
+  /**
+   * Tells if the new process hasn't begun the session of its terminal yet. False if it can't be read: the system tells nothing about
+   * a program whose main thread has ended before others, and the terminal has to close then, too.
+   */
+  private isBeginning(): boolean {
+    const own = readProcess(this.pid)
+    return this.code === null && own !== null && own.group !== this.pid
+  }
   /** Sends a signal to the program itself, or to its group, if it hasn't ended. */
   private signal(signal: NodeJS.Signals, id = this.pid): void {
     if (this.code === null) sendSignal(id, signal)
@@ -353,7 +361,7 @@ export class PseudoTerminal {
   }
   private async end(): Promise<void> {
     if (process.platform === 'win32') return this.close(SAVE_MS)
-    while (this.code === null && !this.readOwn()) await waitToLook()
+    while (this.isBeginning()) await waitToLook()
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     this.signal('SIGSTOP')
     const next = this.code === null ? this.listNext() : []
