@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -252,9 +252,22 @@ test('aborting a rebase that waits without conflicts stashes what was staged mea
   repo.write('notes', 'mine\n')
   repo.write('new', 'mine\n')
   repo.git('add', '--all')
+  // A submodule whose files were never fetched can't be stashed.
+  mkdirSync(join(cwd, 'module'))
+  repo.git('update-index', '--add', '--cacheinfo', `160000,${repo.git('rev-parse', 'HEAD').trim()},module`)
   expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['new', 'notes'])
   expect(repo.git('status', '--porcelain', '--branch')).toBe('## main\n')
   expect(repo.git('show', 'stash:new', 'stash:notes')).toBe('mine\n'.repeat(2))
+})
+
+test('patches that fail before the first commit can be aborted', async () => {
+  branchOff()
+  repo.git('format-patch', '-1', '-o', '.git')
+  repo.git('checkout', '-q', '--orphan', 'empty')
+  repo.git('rm', '-rfq', '.')
+  expect(() => repo.git('am', '.git/0001-ours.patch')).toThrow('Command failed')
+  await gitChanges.abortOperation({ cwd })
+  expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
 })
 
 test('continuing ends a cherry-pick or revert that has no changes left', async () => {

@@ -43,6 +43,16 @@ async function takeBackStash(root: string, stash: string): Promise<void> {
   if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
 }
 
+/** Picks the paths at which a folder lies on the disk, or else those of files and links. */
+async function listOnDisk(root: string, paths: Iterable<string>, areFolders: boolean): Promise<string[]> {
+  const found: string[] = []
+  for (const path of paths) {
+    const stats = await lstat(join(root, path)).catch(() => null)
+    if (stats?.isDirectory() === areFolders) found.push(path)
+  }
+  return found
+}
+
 interface Replacements {
   /** Folders that have replaced a file. */
   folders: string[]
@@ -55,15 +65,10 @@ async function findReplacements(root: string, env: Record<string, string>): Prom
     listNames(root, ['--ignore-submodules=all', '--diff-filter=DT', ...args, '--'], env)
   const gone = new Set([...(await list('--cached', 'HEAD')), ...(await list())])
   const above = [...gone].flatMap(path => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index)))
-  const only = async (paths: Set<string>, areFolders: boolean) => {
-    const found: string[] = []
-    for (const path of paths) {
-      const stats = await lstat(join(root, path)).catch(() => null)
-      if (stats?.isDirectory() === areFolders) found.push(path)
-    }
-    return found
+  return {
+    folders: await listOnDisk(root, gone, true),
+    others: await listOnDisk(root, new Set(above), false),
   }
-  return { folders: await only(gone, true), others: await only(new Set(above), false) }
 }
 
 const MAX_NAMED = 5
@@ -239,11 +244,14 @@ interface Kept {
  * `edit`, all that is staged counts as written.
  */
 export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<Kept | null> {
+  // Git can't stash before the first commit.
+  if (!(await findCommit(root, 'HEAD'))) return null
   const merged = await listMerged(root)
   // Leaves out deleted files, which have no text to keep.
   const since = merged ? ['AUTO_MERGE'] : ['--cached', 'HEAD']
   const changed = await listNames(root, ['--diff-filter=d', ...since, '--'])
-  const files = merged ? changed.filter(path => merged.has(path)) : changed
+  // What is staged can also be a submodule, or a file that a sparse checkout leaves off the disk.
+  const files = merged ? changed.filter(path => merged.has(path)) : await listOnDisk(root, changed, false)
   if (!files.length) return null
   return await withOwnIndex(gitDir, async env => {
     await runGit(root, ['read-tree', 'HEAD'], { env })
