@@ -246,6 +246,15 @@ test('a rebase is only aborted if another branch was checked out since, which st
   expect(repo.git('show', 'stash:notes')).toBe('mine\n')
 })
 
+test("a rebase that was left for its own branch gives back what it had set aside when it's aborted", async () => {
+  branchOff()
+  repo.write('notes', 'mine\n')
+  expect(() => repo.git('rebase', '--autostash', '--exec', 'false', 'other')).toThrow('Command failed')
+  repo.git('checkout', '-q', 'main')
+  await gitChanges.abortOperation({ cwd })
+  expect([read('notes'), repo.git('stash', 'list')]).toEqual(['mine\n', ''])
+})
+
 test('aborting a rebase that waits without conflicts stashes what was staged meanwhile', async () => {
   branchOff()
   expect(() => repo.git('rebase', '--exec', 'false', 'other')).toThrow('Command failed')

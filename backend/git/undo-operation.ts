@@ -108,7 +108,8 @@ async function undoRebase(repository: Repository): Promise<void> {
   // A rebase works without a branch. With one checked out, its steps are still open, or the person has left it for that branch. A
   // reset would move that branch, and undo what is staged there.
   const isOpen = await hasOpenSteps(repository)
-  const isElsewhere = isOpen || (await currentBranch(root)) !== null
+  const current = await currentBranch(root)
+  const isElsewhere = isOpen || current !== null
   if (!isElsewhere) {
     // The branch may have got commits since, because git leaves it as it is until the rebase ends.
     const before = (branch && (await findCommit(root, branch))) ?? start
@@ -120,7 +121,8 @@ async function undoRebase(repository: Repository): Promise<void> {
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
   // `git rebase --quit` has moved the changes that autostash set aside to the list of stashes. They stay there if they can't be
   // restored, and where another branch was checked out since.
-  if (stash && (isOpen || !isElsewhere)) await popStash({ cwd: root, stashId: stash }).catch(() => {})
+  const isOtherBranch = !isOpen && current !== null && `refs/heads/${current}` !== branch
+  if (stash && !isOtherBranch) await popStash({ cwd: root, stashId: stash }).catch(() => {})
 }
 export async function undoOperation(repository: Repository, command: string): Promise<void> {
   const { root } = repository
