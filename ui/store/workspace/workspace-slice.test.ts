@@ -206,6 +206,28 @@ test('a terminal opened in a cleared pane survives the end of the toast', async 
   expect([paneIds(), dropped]).toEqual([[pane], []])
 })
 
+test('what a pane showed before it was replaced can be brought back, also after later changes', async () => {
+  const pane = await openShell()
+  const { id } = active()
+  const shown = () => listLayoutPanes(active().root).map(({ binding }) => binding?.kind)
+  const replace = () =>
+    store.addBindingToPaneTarget(
+      { tabId: id, paneId: pane, replace: true },
+      createGitCommitBinding('p', '/p', 'p'),
+    )
+  const undo = () => toasts.shown.findLast(({ title }) => title === 'Pane replaced')!.actions![0]!.onClick()
+  await replace()
+  expect([shown(), dropped]).toEqual([['gitCommit'], []])
+  undo()
+  await expect.poll(shown).toEqual(['shell'])
+
+  await replace()
+  store.splitTabPane(id, pane, 'vertical')
+  undo()
+  await expect.poll(shown).toContain('shell')
+  expect(shown()).toContain('gitCommit')
+})
+
 test('reopening a tab that was emptied before it was closed restores its last pane', async () => {
   await openShell()
   const older = active().id

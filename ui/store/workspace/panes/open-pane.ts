@@ -10,7 +10,7 @@ import { findDedicatedPane } from '@/model/workspace/panes/pane-lookups.ts'
 import { commitMessageOf } from '@/model/git/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
-import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findTab, getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { mayClosePanes } from '../../app/words-at-risk.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
@@ -25,6 +25,7 @@ import type {
 } from './open-pane-request.ts'
 import type { OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
+import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 /** If the pane is opened by a middle click or a similar gesture, it always opens in a new tab, whatever the request says. */
@@ -227,6 +228,12 @@ export function createOpenPaneResolver(
     })
   }
 
+  /** Shows the former content of a replaced pane again, in a pane of its own. */
+  function putBeside(tabId: string, former: PaneBinding): void {
+    const tab = findTab(state, tabId) ?? context.activeTab.value
+    if (tab) context.commitHistoryMutation(() => placer.placeBindingRaw(tab, former))
+  }
+
   /**
    * A pane that is still being opened, for example while a question about its template is open. A second click waits for it,
    * instead of opening another pane.
@@ -237,7 +244,7 @@ export function createOpenPaneResolver(
     const inherited = withInheritedActivation(asked)
     while (waiting) await waiting
     const empty = findEmptyPane(inherited)
-    const request = empty
+    const request: OpenPaneRequest = empty
       ? { ...inherited, placement: { mode: 'paneTarget' as const, target: empty }, reuse: undefined }
       : inherited
     const { binding, placement, rememberShell, effects } = request
@@ -246,9 +253,12 @@ export function createOpenPaneResolver(
     if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
     const joined = joinAiPane(request)
     if (joined) return joined
+    const replaced = placement.mode === 'paneTarget' && placement.target.replace && placement.target.paneId
+    const former = replaced ? context.getPaneBinding(replaced) : null
+    const names = new Map(replaced ? [[replaced, `“${context.getPaneTitle(replaced)}”`]] : [])
     let opened = null as OpenedPane | null
     const removed = context.snapshotPaneBindings()
-    await context.commitHistoryMutationAsync(() => {
+    const step = await context.commitHistoryMutationAsync(() => {
       const placed = findOrPlace(request, overlay)
       if (placed instanceof Promise) {
         const end = () => (waiting = null)
@@ -258,7 +268,17 @@ export function createOpenPaneResolver(
         opened = pane
       })
     })
-    context.queuePaneDetach(removed())
+    const gone = removed()
+    if (former && opened) {
+      noteLeftRunning(context, gone, names)
+      showUndoToastFor(context, {
+        title: 'Pane replaced',
+        description: [...names.values()],
+        step,
+        gone,
+        putBack: () => putBeside(opened!.tabId, former),
+      })
+    } else context.queuePaneDetach(gone)
     if (opened?.created && effects?.autoRunCommand !== 'never')
       hooksOf(kinds, binding).afterCreateCommitted?.({ address: opened, binding, request, via: opened.via })
     return opened
