@@ -10,7 +10,7 @@ import { findDedicatedPane } from '@/model/workspace/panes/pane-lookups.ts'
 import { commitMessageOf } from '@/model/git/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
-import { findTab, getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findPaneNode, findTab, getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { mayClosePanes } from '../../app/words-at-risk.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
@@ -148,10 +148,7 @@ export function createOpenPaneResolver(
     if (placement.mode === 'paneTarget') {
       const { paneId, replace } = placement.target
       if (!paneId) return placer.placeBindingOnTab(tab, binding, null, 'right')
-      const replaced = replace && findLeaf(tab.root, paneId)
-      return thenOrNow(mayClosePanes(replaced ? [replaced] : []), may =>
-        may ? placer.assignBindingToPane(tab.id, paneId, binding, replace) : null,
-      )
+      return placer.assignBindingToPane(tab.id, paneId, binding, replace)
     }
     const anchor = getPreferredPaneId(state, tab)
     // If the active pane is empty, the new one opens there.
@@ -254,8 +251,12 @@ export function createOpenPaneResolver(
     const joined = joinAiPane(request)
     if (joined) return joined
     const replaced = placement.mode === 'paneTarget' && placement.target.replace && placement.target.paneId
-    const former = replaced ? context.getPaneBinding(replaced) : null
-    const names = new Map(replaced ? [[replaced, `“${context.getPaneTitle(replaced)}”`]] : [])
+    const leaf = replaced ? findPaneNode(state, replaced)?.leaf : null
+    // This question must come before the layout changes. While it is open, a replaced web page would be in no pane and not yet in
+    // the history, so it would be closed, and what was typed there would be lost.
+    if (leaf && !(await mayClosePanes([leaf]))) return null
+    const former = leaf?.binding
+    const names = new Map(leaf ? [[leaf.id, `“${context.getPaneTitle(leaf.id)}”`]] : [])
     let opened = null as OpenedPane | null
     const removed = context.snapshotPaneBindings()
     const step = await context.commitHistoryMutationAsync(() => {
