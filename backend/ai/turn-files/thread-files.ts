@@ -40,6 +40,8 @@ const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
 export class ThreadFiles {
   private readonly files: TurnFiles
   private readonly waiting = new WaitingEdits(() => this.record.view.cwd)
+  /** Resolves when the copies for the last turn are made. An agent that begins a turn by itself doesn't wait for them. */
+  private copying: Promise<unknown> = Promise.resolve()
   /** The list of changed files that is being made for the last turn. */
   private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
   /** Resolves when the last undo or redo has ended. */
@@ -56,7 +58,8 @@ export class ThreadFiles {
     this.files.begin(turnId)
   }
   async keepUncommitted(): Promise<void> {
-    await keep(() => this.files.keepUncommitted())
+    this.copying = keep(() => this.files.keepUncommitted())
+    await this.copying
   }
   note(files: ToolFiles): void {
     void keep(() => this.waiting.note(files))
@@ -88,7 +91,8 @@ export class ThreadFiles {
    */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
     this.waiting.endTurn()
-    const summary = keep(() => this.files.summarize(turnId))
+    // A copy that is made after the comparison would be listed as a change.
+    const summary = keep(() => this.copying.then(() => this.files.summarize(turnId)))
     this.summarizing = { turnId, changes: summary }
     const changes = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
     if (changes !== undefined) return { changes }
