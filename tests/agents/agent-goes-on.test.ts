@@ -18,6 +18,9 @@ async function wake(
   writeFileSync(join(project, 'go'), '')
 }
 
+/** The list of changed files may be added to a turn after its end. */
+const hasFileList = ({ turns }: AiSessionView) => !!turns.at(-1)!.fileChanges
+
 test('an agent that goes on by itself works in a turn of its own, which can be undone', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   let taskId: string | undefined
@@ -28,7 +31,8 @@ test('an agent that goes on by itself works in a turn of its own, which can be u
   const asking = await thread.until(view => view.pendingPermissions.length > 0)
   expect(asking.status).toBe('awaiting-input')
   await thread.answer()
-  const { turns, unreadBadge } = await thread.idle()
+  await thread.idle()
+  const { turns, unreadBadge } = await thread.until(hasFileList)
   expect(turns).toHaveLength(3)
   expect(textOfTurn(thread.view!, 1)).toBe('I wait for the build.')
   const own = turns[2]!
@@ -106,7 +110,8 @@ test('an agent that ignores "Stop" while it goes on by itself is ended, and its 
   await expect.poll(() => existsSync(file)).toBe(true)
   await thread.until(({ turns }) => turns.at(-1)!.initiatedBy === 'agent')
   await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
-  const { turns } = await thread.until(({ status }) => status === 'ready')
+  await thread.idle()
+  const { turns } = await thread.until(hasFileList)
   const written = readFileSync(file, 'utf8')
   expect(turns.at(-1)).toMatchObject({ stopped: true, fileChanges: { fileList: [{ path: file }] } })
   // The agent would write its next line within this time.
