@@ -101,7 +101,7 @@ interface WaitingCall {
  */
 export class WaitingEdits {
   private readonly calls = new Map<string, WaitingCall>()
-  /** What was reported of each call that hasn't ended. Copilot reports diffs before it asks for permission, and not again. */
+  /** Reports about tool calls that haven't ended. Copilot reports diffs before it asks for permission, and not again. */
   private readonly reported = new Map<string, Pick<ToolFiles, 'kind' | 'diffs'>>()
   /** Texts of files when the agent has read or written them last. The latest one is the last. */
   private readonly seen = new Map<string, string>()

@@ -20,7 +20,7 @@ export async function isHeldByOperation(gitDir: string): Promise<boolean> {
   return operation !== null && operation.kind !== 'bisect'
 }
 
-/** What an operation is called in sentences. */
+/** Names of the operations in sentences. */
 export const NAMES = {
   merge: 'merge',
   rebase: 'rebase',

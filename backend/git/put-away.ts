@@ -250,7 +250,7 @@ export async function keepWritten({ root, gitDir }: Repository, message: string)
   // Leaves out deleted files, which have no text to keep.
   const since = merged ? ['AUTO_MERGE'] : ['--cached', 'HEAD']
   const changed = await listNames(root, ['--diff-filter=d', ...since, '--'])
-  // What is staged can also be a submodule, or a file that a sparse checkout leaves off the disk.
+  // Staged entries can also be submodules, and files that a sparse checkout leaves off the disk.
   const files = merged ? changed.filter(path => merged.has(path)) : await listOnDisk(root, changed, false)
   if (!files.length) return null
   return await withOwnIndex(gitDir, async env => {

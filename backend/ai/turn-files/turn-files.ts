@@ -221,7 +221,7 @@ export class TurnFiles extends TurnRecord {
       throw error
     }
     this.database().transaction(() => {
-      // What a running turn has still to change isn't among what was undone now, also where the file was as before already.
+      // Changes that a running turn makes from now on come after this undo. Otherwise, they would count as undone with it.
       for (const { path } of present) {
         const running = this.findRunning(path)
         if (running) this.kept.moveToEnd(running)
