@@ -2,7 +2,8 @@ import { existsSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { nameFew } from '@shared/count-text.ts'
 import { findGitDir, readText } from './branch-of-folder.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 /**
  * Refuses to go on in a folder that only holds a bare repository, or leads to one. Some people keep all their worktrees beside it. It

@@ -1,5 +1,6 @@
 import { findHeldBranches } from './operation.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 import { findCheckout } from './trust.ts'
 import { readWorktrees } from './worktrees/worktrees.ts'
 

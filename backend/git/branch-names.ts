@@ -1,5 +1,6 @@
 import { findCommit } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 /** Returns a free name for a new branch: the given one, with a number appended if it is taken. */
 export async function findFreeBranch(cwd: string, name: string): Promise<string> {

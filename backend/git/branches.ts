@@ -6,7 +6,8 @@ import { publish } from './push.ts'
 import { fetchFrom, findFollower, NETWORK, requireRemote } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 import { hasArrived } from './worktrees/arrival.ts'
 
 /** How many commits a snapshot of the repository lists when the request names no limit. */

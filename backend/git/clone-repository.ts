@@ -5,7 +5,7 @@ import { cloneFolderName } from '@shared/clone-url.ts'
 import { resolveInside } from '../resolve-inside.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
 import { trustRepository } from './trust.ts'
-import { GitError } from './run-git.ts'
+import { GitError } from './git-error.ts'
 
 /** Time limit of a clone. It is six hours, because a large repository may come over a slow line. */
 const TIMEOUT_MS = 6 * 60 * 60_000

@@ -1,4 +1,5 @@
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 /** Returns the name of the checked-out branch. Null when HEAD is detached. */
 export async function currentBranch(cwd: string): Promise<string | null> {

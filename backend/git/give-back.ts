@@ -3,7 +3,8 @@ import { findChanges, LISTED, listPaths } from './changes.ts'
 import { withOwnIndex } from './own-index.ts'
 import { READS_FILES } from './put-away.ts'
 import type { Repository } from './repository.ts'
-import { type GitError, runGit, tellMore, WAS_WRITING } from './run-git.ts'
+import { type GitError, tellMore } from './git-error.ts'
+import { runGit, WAS_WRITING } from './run-git.ts'
 
 /**
  * Lets git restore the files that it has changed on the way to `target`. Returns those that still differ from before: git couldn't

@@ -3,7 +3,8 @@ import { splitLines } from '@shared/line-diff.ts'
 import { findLfsFiles } from './reads/attributes.ts'
 import { decodeWholePatch, parseWholePatch, readWholePatch } from './reads/file-texts.ts'
 import { requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const CONTEXT = 3

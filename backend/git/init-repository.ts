@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { requireNotBare } from './bare-repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 import { trustRepository } from './trust.ts'
 
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {

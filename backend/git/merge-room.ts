@@ -4,7 +4,8 @@ import { type OwnObjects, withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { findCommit, type Repository, writeEmptyTree } from './repository.ts'
-import { overwrittenError, runGit } from './run-git.ts'
+import { overwrittenError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 /** Merges two commits without touching any file. Returns the resulting tree and the files in conflict. */

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitOperation } from '@shared/contract/git.ts'
-import { GitError } from './run-git.ts'
+import { GitError } from './git-error.ts'
 
 const read = (...path: string[]) =>
   readFile(join(...path), 'utf8').then(

@@ -2,7 +2,8 @@ import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { type OwnObjects, withOwnIndex } from './own-index.ts'
 import { exactPath, findCommit, findCommits, type Repository, writeEmptyTree } from './repository.ts'
-import { overwrittenError, runGit } from './run-git.ts'
+import { overwrittenError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 interface Change {
   path: string

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Repository } from './repository.ts'
-import { type GitError, lockedError } from './run-git.ts'
+import { type GitError, lockedError } from './git-error.ts'
 
 /** Copies a checkout's index to a temporary file, which the caller has to delete. */
 export async function copyIndex(gitDir: string): Promise<string> {

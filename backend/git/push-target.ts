@@ -2,7 +2,8 @@ import type { PullRequestPush } from '@shared/pull-requests/checkouts.ts'
 import { isSameAddress } from './remote-address.ts'
 import { findMainRemote } from './remote-names.ts'
 import { findCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 /** The branch of another repository to which a local one is pushed. */
 export interface PushTarget {

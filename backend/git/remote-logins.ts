@@ -1,7 +1,8 @@
 import { KnownError, toErrorMessage } from '@shared/errors.ts'
 import { NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { remoteStop } from './remote-stops.ts'
-import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
+import { type GitError } from './git-error.ts'
+import { remoteEnvironment, runGit } from './run-git.ts'
 
 /** The token of a forge account. Git sends it only to that forge. */
 export interface GitLogin {

@@ -1,5 +1,6 @@
 import { findCommit } from './repository.ts'
-import { GitError, type GitOptions, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { type GitOptions, runGit } from './run-git.ts'
 
 /** Options for git commands that call a remote. */
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }

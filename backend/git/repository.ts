@@ -1,5 +1,6 @@
 import { locateRepository, type Repository } from './locate-repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 export type { Repository }
 

@@ -17,7 +17,8 @@ import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwr
 import { forgetKept, keepWritten } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit, tellMore } from './run-git.ts'
+import { GitError, tellMore } from './git-error.ts'
+import { runGit } from './run-git.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import {
   beginOperation,

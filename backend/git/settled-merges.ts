@@ -1,4 +1,5 @@
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 /**
  * Refuses a rebase that would lose manual changes in merge commits, such as resolved conflicts. A rebase recreates the other

@@ -9,7 +9,8 @@ import { withOwnIndex } from './own-index.ts'
 import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
 import { type Repository, requireRepository } from './repository.ts'
-import { GitError, runGit, WAS_WRITING } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit, WAS_WRITING } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 interface InFolder {

@@ -2,7 +2,8 @@ import type { GitTag } from '@shared/contract/git.ts'
 import { listTags } from './refs.ts'
 import { findMainRemote, NETWORK } from './remote-names.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 interface OneTag {
   cwd: string

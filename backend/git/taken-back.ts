@@ -1,5 +1,6 @@
 import { findCommit } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError } from './git-error.ts'
+import { runGit } from './run-git.ts'
 
 const linesOf = (text: string) => text.split('\n').filter(Boolean)
 async function findUpstream(root: string, branch: string): Promise<string | null> {

@@ -7,7 +7,8 @@ import { isHeldByOperation, readOperation, requireNothingBegun } from './operati
 import { requireNothingOverwritten } from './overwrites.ts'
 import { listIfLost, listMerged, recordChanges } from './put-away.ts'
 import { findCommit, type Repository } from './repository.ts'
-import { GitError, type GitOptions, reword, runGit, tellMore, WAS_WRITING } from './run-git.ts'
+import { GitError, reword, tellMore } from './git-error.ts'
+import { type GitOptions, runGit, WAS_WRITING } from './run-git.ts'
 import { popStash } from './stashes.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 

@@ -8,7 +8,8 @@ import { currentBranch } from '../current-branch.ts'
 import { splitWhole } from '../hunks.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
-import { GitError, runGit, runGitBytes } from '../run-git.ts'
+import { GitError } from '../git-error.ts'
+import { runGit, runGitBytes } from '../run-git.ts'
 import {
   BYTES,
   readEntries,

@@ -2,7 +2,8 @@ import type { GitFileHistory, GitFileHistoryEntry } from '@shared/contract/git.t
 import { COMMIT_FIELDS, COMMIT_MARK, LOG_OPTIONS, parseCommit, withoutRefs } from '../commits.ts'
 import { changeKind } from './parse-status.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { GitError, runGit } from '../run-git.ts'
+import { GitError } from '../git-error.ts'
+import { runGit } from '../run-git.ts'
 
 const PAGE = 50
 

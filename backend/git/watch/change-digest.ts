@@ -4,7 +4,8 @@ import { readWorktreeFile } from '../reads/file-texts.ts'
 import { MAIN_REFS } from '../reads/commit-graph.ts'
 import { splitPatch } from '../reads/diff-files.ts'
 import { findCommit, findCommits, findRepository, requireRepository } from '../repository.ts'
-import { GitError, runGit } from '../run-git.ts'
+import { GitError } from '../git-error.ts'
+import { runGit } from '../run-git.ts'
 import { readWorktree } from '../worktrees/worktree-changes.ts'
 
 const MAX_FILE = 4000

@@ -6,7 +6,8 @@ import { withOwnObjects } from '../own-index.ts'
 import { NOBODY } from '../put-away.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
 import { exactPath, findCommits, requireCommit, requireRepository } from '../repository.ts'
-import { type GitError, runGit } from '../run-git.ts'
+import { type GitError } from '../git-error.ts'
+import { runGit } from '../run-git.ts'
 
 /** Commits of a worktree, a task or a pull request, and the branch into which they are to be merged. */
 export interface Work {

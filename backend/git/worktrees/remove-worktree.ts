@@ -4,7 +4,8 @@ import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
-import { GitError, runGit } from '../run-git.ts'
+import { GitError } from '../git-error.ts'
+import { runGit } from '../run-git.ts'
 import {
   describeUnsavedWork,
   type Checkout,

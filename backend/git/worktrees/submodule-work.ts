@@ -7,7 +7,8 @@ import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
 import { WITHOUT_QUESTIONS } from '../remote-names.ts'
 import { exactPath, findCommits, requireRepository } from '../repository.ts'
-import { GitError, runGit } from '../run-git.ts'
+import { GitError } from '../git-error.ts'
+import { runGit } from '../run-git.ts'
 import { describeChangedInside } from '../submodules.ts'
 
 /**
