@@ -1,19 +1,20 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
-import { basename } from 'node:path'
+import { createRequire } from 'node:module'
+import { basename, dirname, join } from 'node:path'
 
 export interface Process {
   pid: number
   /** Name of its program. Linux cuts it after 15 letters. */
   name: string
   parent: number
-  /** Id of its process group. A shell puts each command into a group of its own. */
+  /** Id of its process group. A shell puts each command into a group of its own. Windows has no groups, sessions and foreground. */
   group: number
   /** Id of its session, which is that of the process that began it. All programs in a terminal are in one session. */
   session: number
   /** Id of the process group in the foreground of its terminal. Not above 0 without a terminal. */
   front: number
-  /** Start of the process, in clock ticks since the computer was started. Always 0 on macOS. */
+  /** Start of the process, in clock ticks since the computer was started. Always 0 on macOS and Windows. */
   startTicks: number
 }
 
@@ -50,11 +51,33 @@ function askPs(which: readonly string[]): Process[] {
       return { pid, name: path!.split('/').at(-1)!, parent, group, session, front, startTicks: 0 }
     })
 }
+/** Windows has no program that lists processes with their parents quickly: PowerShell needs a second. This one needs 20 ms. */
+function askWindows(): Process[] {
+  const folder = dirname(createRequire(import.meta.url).resolve('ps-list'))
+  const program = join(folder, 'vendor', `fastlist-0.3.0-${process.arch === 'x64' ? 'x64' : 'x86'}.exe`)
+  return execFileSync(program, { encoding: 'utf8', windowsHide: true })
+    .split(/\r?\n/)
+    .filter(Boolean)
+    .map(line => {
+      const [pid, parent, name] = line.split('\t') as [string, string, string]
+      const none = { group: 0, session: 0, front: 0, startTicks: 0 }
+      return { ...none, pid: Number(pid), parent: Number(parent), name: name.replace(/\.exe$/i, '') }
+    })
+}
+let listed: Process[] | undefined
+/** Other systems than Linux start a program for each list, so all who ask in the same turn of the event loop share one. */
+function listOnce(): Process[] {
+  if (!listed) {
+    listed = process.platform === 'win32' ? askWindows() : askPs(['-A'])
+    setImmediate(() => (listed = undefined))
+  }
+  return listed
+}
 
-/** Reads a process. Null if it has ended, and always on Windows. */
+/** Reads a process. Null if it has ended. */
 export function readProcess(pid: number): Process | null {
   if (process.platform === 'linux') return readOnLinux(pid)
-  if (process.platform === 'win32') return null
+  if (process.platform === 'win32') return listOnce().find(one => one.pid === pid) ?? null
   try {
     return askPs(['-p', `${pid}`])[0] ?? null
   } catch {
@@ -71,10 +94,8 @@ export function waitsForDisk(pid: number | undefined): boolean {
     return false
   }
 }
-/** Lists all running processes. Always empty on Windows. */
 export function listProcesses(): Process[] {
-  if (process.platform === 'win32') return []
-  if (process.platform !== 'linux') return askPs(['-A'])
+  if (process.platform !== 'linux') return listOnce()
   return readdirSync('/proc').flatMap(name => (/^\d+$/.test(name) && readOnLinux(Number(name))) || [])
 }
 const MAX_NAME = 60

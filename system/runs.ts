@@ -137,7 +137,8 @@ export const ignoresInterrupt = (pid: number): boolean => ignoresSignal(pid, 'SI
 export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
-const LOOK_MS = 15
+/** Other systems than Linux start a program for each look. */
+const LOOK_MS = process.platform === 'linux' ? 15 : 100
 export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   sendSignal(pid, signal)
   // A stopped process ends only when it continues.

@@ -21,7 +21,7 @@ import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
-import { killProcessesOnPort } from './kill-port.ts'
+import { killOnPort, listOnPort } from './kill-port.ts'
 import { keepLastLines } from './last-lines.ts'
 import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
@@ -471,7 +471,8 @@ export function createTerminalsService(
         if (from.device === null) setTerminalBackground(colors.background)
         return null
       },
-      kill_processes_on_port: ({ port }) => killProcessesOnPort(port),
+      list_processes_on_port: ({ port }) => listOnPort(port),
+      kill_processes_on_port: ({ port, pids }) => killOnPort(port, pids),
       search_terminal_pane({ key, term, options }) {
         load()
         const session = sessions.get(key)
