@@ -1,6 +1,7 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { remove } from '@system/files.ts'
 import { findGitShell } from '@system/plain-shell.ts'
 import { quoteWord } from '@system/shells.ts'
 import { assignVariables, type FilledCommand, VALUES_FILE, withOwnVariables } from '../command-values.ts'
@@ -34,7 +35,7 @@ async function withFiles<T, Name extends string>(
     for (const [name, path] of files) await writeFile(path, texts[name])
     return await run(Object.fromEntries(files) as Record<Name, string>)
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await remove(folder)
   }
 }
 
