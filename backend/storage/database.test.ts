@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
@@ -57,4 +57,18 @@ test('a repair loses only what stood on the damaged pages', async () => {
   expect(sql.prepare("SELECT n FROM task_part WHERE id = 'part-2900'").pluck().get()).toBe(2 ** 33 + 2900)
   expect(sql.pragma('integrity_check', { simple: true })).toBe('ok')
   repaired.close()
+})
+
+test('the space of many deleted records is given back to the disk', () => {
+  const database = openDatabase(folder, migrations, () => {})
+  const turn = database.sql.prepare('INSERT INTO ai_turn VALUES (?, ?, ?)')
+  database.transaction(() => {
+    for (let n = 0; n < 60; n++) turn.run('long thread', n, 'x'.repeat(2 ** 20))
+  })
+  database.sql.exec('DELETE FROM ai_turn WHERE n > 0')
+  database.close()
+  expect(statSync(databasePath(folder)).size).toBeLessThan(5 * 2 ** 20)
+  const again = openDatabase(folder, migrations, () => {})
+  expect(again.sql.prepare('SELECT count(*) FROM ai_turn').pluck().get()).toBe(1)
+  again.close()
 })
