@@ -1,3 +1,4 @@
+import { isAbsolutePath } from '@shared/paths.ts'
 import { parseAppLink } from '@shared/app-links.ts'
 import { decideFileLink } from '@/model/ai/transcript/file-link-decision.ts'
 import { linkifyRenderedMarkdown, type TaskRefContext } from '@/model/ai/transcript/inline-links.ts'
