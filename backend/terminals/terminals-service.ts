@@ -423,11 +423,15 @@ export function createTerminalsService(
         const folder = worktreePathOfEnvId(envId)
         const isThere = !folder || existsSync(folder)
         if (isThere && onlyIfGone) return null
-        const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
-        await Promise.all(there.map(session => session.stop()))
+        const own = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
+        // A terminal that has left the folder goes on, and so does a command for which the folder is gone already.
+        const ending = own.filter(
+          ({ isAtWork, liveCwd }) => !folder || (isPathInside(liveCwd, folder) && (isThere || !isAtWork)),
+        )
+        await Promise.all(ending.map(session => session.stop()))
         if (isThere) return null
         // Terminals that are still shown in a pane aren't forgotten, so that their output can be read.
-        there.filter(({ key }) => !panesOf(key).length).forEach(forget)
+        own.filter(({ key, running }) => !running && !panesOf(key).length).forEach(forget)
         return null
       },
       clear_terminal_pane({ paneId }) {
