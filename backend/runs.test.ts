@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'
 import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
-import { isRunning, readProcess } from '@system/processes.ts'
+import { isRunning, type Process, readProcess } from '@system/processes.ts'
 import { endProcesses } from '@system/runs.ts'
 
 let folder: string
@@ -78,8 +78,8 @@ test.runIf(process.platform === 'linux')(
 
 function runInTerminal(command: string) {
   let printed = ''
-  let ended = () => {}
-  const exit = new Promise<void>(done => (ended = done))
+  let ended = (_left: readonly Process[]) => {}
+  const exit = new Promise<readonly Process[]>(done => (ended = done))
   const terminal = new PseudoTerminal({
     file: 'sh',
     args: ['-c', command],
@@ -89,7 +89,7 @@ function runInTerminal(command: string) {
     cols: 80,
     rows: 24,
     onData: bytes => (printed += bytes.toString()),
-    onExit: ended,
+    onExit: (_, left) => ended(left),
   })
   return { exit, terminal, printed: () => printed }
 }
@@ -109,6 +109,20 @@ test.runIf(process.platform === 'linux').each([
   }
   expect(await whatSurvives(end)).toEqual(theirs)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a server that a script starts with nohup goes on after it, and is named',
+  async () => {
+    // Node.js hears the end of its terminal in spite of `nohup`.
+    writeFileSync(join(folder, 'server.cjs'), `setInterval(() => {}, 1000)`)
+    const { exit, printed } = runInTerminal('nohup node server.cjs & echo $! >server; sleep 0.5')
+    const [left] = await exit
+    expect(left).toMatchObject({ pid: Number(readFileSync(join(folder, 'server'), 'utf8')) })
+    onTestFinished(() => void process.kill(left!.pid))
+    expect(isRunning(left!.pid)).toBe(true)
+    expect(printed()).toContain('Goes on after this script: node server.cjs')
+  },
+)
 
 test.skipIf(process.platform === 'win32')('a stopped script saves, and goes no further', async () => {
   const program = `let isSaving = false

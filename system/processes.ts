@@ -157,9 +157,10 @@ export function readIgnoredSignals(pid: number): bigint {
     return 0n
   }
 }
-/** Finds the working folder of a process, or the file that it writes its output to. Null if the system doesn't tell. */
-export function findOpenPlace(pid: number, which: 'folder' | 'output'): string | null {
-  const [link, name] = which === 'folder' ? ['cwd', 'cwd'] : ['fd/1', '1']
+const PLACES = { folder: ['cwd', 'cwd'], output: ['fd/1', '1'], errors: ['fd/2', '2'] } as const
+/** Finds the working folder of a process, or where it writes its output or errors. Null if the system doesn't tell. */
+export function findOpenPlace(pid: number, which: keyof typeof PLACES): string | null {
+  const [link, name] = PLACES[which]
   try {
     if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/${link}`)
     const args = ['-a', '-d', name, '-Fn', '-p', `${pid}`]

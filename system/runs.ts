@@ -3,6 +3,7 @@ import { readFileSync, readlinkSync, statSync } from 'node:fs'
 import { constants } from 'node:os'
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
 import {
+  findOpenPlace,
   isStillRunning,
   listDescendants,
   listProcesses,
@@ -140,6 +141,15 @@ const ignoresSignal = (pid: number, signal: NodeJS.Signals): boolean =>
 export const ignoresInterrupt = (pid: number): boolean => ignoresSignal(pid, 'SIGINT')
 /** Tells if a background program goes on when its terminal is closed, as with `nohup`. Always false, except on Linux. */
 export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
+/**
+ * Tells if a process was started to outlive its script, as with `nohup`. Node.js hears SIGHUP in spite of that, but `nohup` also
+ * takes it off the terminal.
+ */
+export const outlivesScript = (pid: number): boolean =>
+  survivesTerminal(pid) ||
+  (['output', 'errors'] as const).every(
+    which => !/^\/dev\/(?:pts\/|tty)/.test(findOpenPlace(pid, which) ?? '/dev/tty'),
+  )
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 /** Other systems than Linux start a program for each look. */

@@ -18,7 +18,10 @@ export function describeTerminal(
   // listed if a command was interrupted in it.
   const wasCutOff = session.hasLostWork && !isShown
   if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
-  const { atWork = [], lasting = [] } = (running && integrated && session.blocks) || {}
+  const { lastLine, leftRunning: left } = session
+  const { atWork = [], lasting = [] } = running
+    ? (integrated && session.blocks) || {}
+    : { atWork: left, lasting: left }
   return {
     key,
     kind: binding.kind,
@@ -26,12 +29,13 @@ export function describeTerminal(
     binding,
     cwd,
     displayStatus: display,
-    live: session.isAtWork,
+    live: session.isAtWork || left.length > 0,
     ...(id && { sessionId: id }),
     exitCode,
     ...(atWork.length && { command: atWork.join(', ') }),
     ...(lasting.length && { ending: atWork.filter(command => !lasting.includes(command)).join(', ') }),
-    ...(running && { stop: 'terminalSession' }),
+    ...((running || left.length) && { stop: 'terminalSession' }),
+    ...(lastLine && { lastLine }),
   }
 }
 

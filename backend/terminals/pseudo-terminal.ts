@@ -13,9 +13,9 @@ import {
   interruptProcesses,
   isOfOtherUser,
   listHeld,
+  outlivesScript,
   type RunMark,
   sendSignal,
-  survivesTerminal,
   waitToLook,
 } from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
@@ -35,8 +35,8 @@ export interface PseudoTerminalOptions {
   onData: (bytes: Buffer) => void
   /** Called when a script itself has ended, and programs that it has started take longer. */
   onRest?: () => void
-  /** Called when the program has ended, after all its output was passed to `onData`. */
-  onExit: (code: number | null) => void
+  /** Called when the program has ended, after all its output was passed to `onData`. `left` lists what a script has left running. */
+  onExit: (code: number | null, left: readonly Process[]) => void
 }
 
 const MAX_QUEUED = 8 * 1024 * 1024
@@ -100,6 +100,7 @@ export class PseudoTerminal {
   private writing = false
   private code: number | null = null
   private ended = false
+  private left: readonly Process[] = []
   /**
    * The program's side of the terminal, opened here, too. As long as it is open, the system keeps the last output until it was
    * read.
@@ -181,7 +182,7 @@ export class PseudoTerminal {
       this.pty._socket.destroy()
     }
     // A signal that has reached Orvo at the same time, as at a logout, is handled first.
-    setImmediate(() => this.options.onExit(this.code))
+    setImmediate(() => this.options.onExit(this.code, this.left))
   }
 
   /** Writes text to the program. Returns false if the queue is full, because the program hasn't read its input for long. */
@@ -353,12 +354,13 @@ export class PseudoTerminal {
    * terminal. A program of `sudo` can't be asked.
    */
   private readonly goesOn = ({ pid }: Process): boolean =>
-    isOfOtherUser(pid) || (!this.stopping && survivesTerminal(pid))
+    isOfOtherUser(pid) || (!this.stopping && outlivesScript(pid))
   /** Called when a script itself has ended. */
   private async endWithScript(): Promise<void> {
     if (!this.listNext().length) return
     await this.endRest()
-    this.tell('Goes on after this script', this.listNext().filter(this.goesOn))
+    this.left = this.listNext().filter(this.goesOn)
+    this.tell('Goes on after this script', this.left)
   }
   /** Prints a line that names processes of a script, such as those it waits for. Returns false if there are none. */
   private tell(what: string, processes: readonly Process[]): boolean {

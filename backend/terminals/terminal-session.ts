@@ -20,6 +20,8 @@ import {
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
 import { toRealPath } from '@system/places.ts'
+import { describeProcess, isStillRunning, type Process } from '@system/processes.ts'
+import { endProcesses } from '@system/runs.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
@@ -38,6 +40,8 @@ import { TerminalStream } from './terminal-stream.ts'
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
 const MAX_COMMANDS = 500
+/** How long a program that a script has left running may take to end. */
+const LEFT_MS = 3000
 /** Length of the output in which a prompt is looked for, in bytes. */
 const MAX_PROMPT = 1000
 /** Matches the shells of Windows itself. There, Ctrl+U is no key that empties the line. */
@@ -130,6 +134,8 @@ export class TerminalSession {
   /** Events about output that is being read. They are sent after that output was sent to the views. */
   private pendingEvents: (() => void)[] = []
   private starting: Promise<void> | null = null
+  /** Programs that a script has left running on purpose, also those of earlier runs. */
+  private readonly left: Process[] = []
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
   private stopping = false
@@ -200,6 +206,17 @@ export class TerminalSession {
     if (!this.pty || this.display === 'running') return this.running
     return this.reportsCommands ? !!this.blocks?.atWork.length : hasStartedAnything(this.pty.pid)
   }
+  /** The last line of a program that was asked to end and still runs. Empty for all others. */
+  get lastLine(): string {
+    return this.isStopping ? this.readLastLine().trim() : ''
+  }
+  private readLastLine(): string {
+    return plainOutput(this.ring.tail(MAX_PROMPT).toString()).split('\n').at(-1)!
+  }
+  /** Names the programs that scripts have left running on purpose. */
+  get leftRunning(): string[] {
+    return this.left.filter(isStillRunning).map(describeProcess)
+  }
   /** True if the shell reports its commands, or is expected to, because it hasn't printed its first prompt yet. */
   private get reportsCommands(): boolean {
     return this.marks !== null && !this.isSilent
@@ -265,7 +282,8 @@ export class TerminalSession {
           this.hasRest = true
           this.events.changed(this)
         },
-        onExit: code => {
+        onExit: (code, left) => {
+          this.left.push(...left)
           this.finish(code)
           ended()
         },
@@ -364,8 +382,7 @@ export class TerminalSession {
       this.lookingForCommand = undefined
       if (!this.pid || this.integrated) return
       const display = !canTellFront || isInFront(this.pid) ? 'idle' : 'running'
-      const lastLine = plainOutput(this.ring.tail(MAX_PROMPT).toString()).split('\n').at(-1)!
-      const folder = findShellFolder(this.pid, lastLine) ?? this.liveCwd
+      const folder = findShellFolder(this.pid, this.readLastLine()) ?? this.liveCwd
       if (display === this.display && folder === this.liveCwd) return
       this.display = display
       this.liveCwd = folder
@@ -445,8 +462,10 @@ export class TerminalSession {
     return this.stop(this.kind === 'shell' || this.isSignIn ? undefined : Infinity)
   }
   /** Called when the person stops the program. A second call ends it at once. */
-  stopOrEnd(): Promise<void> {
-    return this.isStopping ? this.stop(0) : this.stopPatiently()
+  async stopOrEnd(): Promise<void> {
+    if (this.running || this.starting) return await (this.isStopping ? this.stop(0) : this.stopPatiently())
+    await endProcesses(() => this.left.filter(isStillRunning), LEFT_MS)
+    this.events.changed(this)
   }
 
   /** Tells if the shell waits at its prompt and has run exactly this command before. */
@@ -563,6 +582,7 @@ export class TerminalSession {
       endOffset: this.ring.endOffset,
       // A shell that has just started hasn't printed its first prompt yet, but is expected to make marks.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
+      ...(this.blocks?.command && { command: this.blocks.command }),
       hasOutput: this.ring.endOffset > 0,
       hasRunCommands: this.blocks?.hasRunCommands ?? false,
       size: this.size,

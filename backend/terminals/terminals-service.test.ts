@@ -120,6 +120,15 @@ test('a late Stop or Restart does not affect the next run', async () => {
     expect(await handlers[late](seen)).toMatchObject([{ status: 'running', sessionId: second!.sessionId }])
 })
 
+test('a server that a script has left running is listed, and can be stopped', async () => {
+  await attach('a', { kind: 'customScript', command: 'nohup sleep 61 & sleep 0.3', cwd: folder })
+  const [started] = await handlers.start_terminal_panes({ paneIds: ['a'] })
+  const list = () => service.listActivity!()
+  await expect.poll(list).toMatchObject([{ displayStatus: 'succeeded', command: 'sleep 61', live: true }])
+  await handlers.stop_session({ sessionId: started!.sessionId! })
+  expect(list()).toMatchObject([{ live: false }])
+})
+
 test('the output of a script stays above its next run, but not in the log and links of that run', async () => {
   const command = 'echo http://localhost:$((4000 + $$ % 1000)); echo run $$'
   const binding: PaneBinding = { kind: 'customScript', command, cwd: folder }

@@ -62,6 +62,8 @@ export interface ActivityItem {
   automationId?: string
   task?: { projectId: string; taskId: string; number: number }
   exitCode?: number | null
+  /** The last line of a program that was asked to end and still runs. It may be a question, such as "Shut down (y/n)?". */
+  lastLine?: string
 }
 
 export interface FeedAnswer {

@@ -40,6 +40,8 @@ export interface TerminalPaneState {
   detectedLinks: TerminalLink[]
   endOffset: number
   shellIntegration: boolean
+  /** The command that runs in a shell, if that reports it. */
+  command?: string
   hasOutput: boolean
   /** For a shell, this includes commands before the last restart of Orvo. */
   hasRunCommands: boolean

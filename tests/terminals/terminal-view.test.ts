@@ -63,7 +63,10 @@ test('closing waits for a program that saves, and names it', async () => {
   const shop = join(folder, 'home', 'shop')
   mkdirSync(shop)
   const train = `const { existsSync, writeFileSync } = require('fs')
-process.on('SIGINT', () => setInterval(() => existsSync('go') && process.exit(writeFileSync('model', 'whole')), 50))
+process.on('SIGINT', () => {
+  process.stdout.write('Stop the training (y/[n])? ')
+  setInterval(() => existsSync('go') && process.exit(writeFileSync('model', 'whole')), 50)
+})
 console.log('training')
 setInterval(() => {}, 1000)`
   writeFileSync(join(shop, 'train.cjs'), train)
@@ -79,7 +82,7 @@ setInterval(() => {}, 1000)`
   await page.getByRole('button', { name: 'End and close' }).click()
   await page
     .getByRole('dialog', { name: 'Waiting for programs to end' })
-    .getByText('node train.cjs')
+    .getByText(/node train\.cjs.*: .*Stop the training \(y\/\[n\]\)\?/)
     .waitFor()
   writeFileSync(join(shop, 'go'), '')
   await closed

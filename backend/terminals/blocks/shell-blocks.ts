@@ -70,6 +70,10 @@ export class ShellBlocks {
   get isRunning(): boolean {
     return this.tracker.list.running !== null
   }
+  /** The command in front. */
+  get command(): string | undefined {
+    return this.tracker.list.running?.command
+  }
   get hasRunCommands(): boolean {
     return this.tracker.list.lastCommand !== null
   }

@@ -16,6 +16,8 @@ interface Ending {
   name: string
   /** Set for a program in a terminal. */
   sessionId?: string
+  /** What the program has printed last, if it was asked to end. It may be a question. */
+  lastLine?: string
 }
 
 export function useClosingQuestion(store: Velmora): void {
@@ -40,7 +42,7 @@ export function useClosingQuestion(store: Velmora): void {
           )
           .map(item => ({
             key: item.task?.taskId ?? item.key,
-            ...(item.stop === 'terminalSession' && { sessionId: item.sessionId }),
+            ...(item.stop === 'terminalSession' && { sessionId: item.sessionId, lastLine: item.lastLine }),
             name: item.isUnsaved
               ? `Unsaved words in “${item.label}”`
               : nameOf({ ...item, command: item.ending || item.command }),
@@ -89,13 +91,15 @@ export function useClosingQuestion(store: Velmora): void {
         }),
       )
     await Promise.race([end(false), new Promise(resolve => setTimeout(resolve, QUICK_MS))])
+    const lines = left.value.length ? ((await listRunning()) ?? []) : []
+    const lineOf = (id: string) => lines.find(({ sessionId }) => sessionId === id)?.lastLine
+    const describe = ({ name, sessionId }: (typeof left.value)[number]) =>
+      `• ${[name, lineOf(sessionId)].filter(Boolean).join(': ')}`
     const question = computed(() =>
       left.value.length
         ? {
             title: 'Waiting for programs to end',
-            description: ['They may still be saving:', ...left.value.map(({ name }) => `• ${name}`)].join(
-              '\n',
-            ),
+            description: ['They may still be saving:', ...left.value.map(describe)].join('\n'),
             confirmLabel: 'End now',
             confirmColor: 'error' as const,
             cancelLabel: 'Keep Orvo open',

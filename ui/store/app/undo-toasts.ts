@@ -18,6 +18,8 @@ export interface UndoToast {
   /** Whether the toast stays until it is closed. For changes that nobody can undo without it. */
   isLasting?: boolean
   undo: () => unknown
+  /** Another answer, which makes the change permanent at once. */
+  instead?: { label: string; run: () => unknown }
   /** Whether the change was undone in another way. The toast is then removed. */
   isBack?: () => boolean
   /** Called once the toast is gone. It makes the change permanent. */
@@ -124,13 +126,31 @@ function createManager(state: AppState, toasts: () => ToastQueue): Manager {
       }
     }
     const onClick = () => void takeBack()
+    const { instead } = toast
+    const other = instead && {
+      label: instead.label,
+      async onClick() {
+        toasts().remove(id)
+        try {
+          await instead.run()
+        } catch (error) {
+          recordError(state, 'undo', error)
+        }
+      },
+    }
     toasts().add({
       id,
       ...(failure
         ? { ...failed, description: failure }
         : { title, description, icon, color: 'primary' as const }),
       duration: toast.isLasting ? 0 : DURATION_MS,
-      actions: [{ label: failure ? 'Try again' : 'Undo', color: 'neutral', variant: 'outline', onClick }],
+      actions: [{ label: failure ? 'Try again' : 'Undo', onClick }, ...(other ? [other] : [])].map(
+        action => ({
+          ...action,
+          color: 'neutral' as const,
+          variant: 'outline' as const,
+        }),
+      ),
     })
     pending.set(id, toast)
     const shownAt = performance.now()

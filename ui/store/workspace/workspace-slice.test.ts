@@ -193,6 +193,33 @@ test('a closed pane keeps its terminal until its toast is gone', async () => {
   await expect.poll(() => dropped).toEqual([second])
 })
 
+test('closing a terminal names the command that goes on, and offers to end it', async () => {
+  const ended: string[] = []
+  backend.answers.stop_session = ({ sessionId }: { sessionId: string }) => void ended.push(sessionId)
+  await openShell()
+  const second = await openShell()
+  const { ensure_terminal_pane: ensure } = backend.answers
+  backend.answers.ensure_terminal_pane = given => {
+    const key = getBindingRuntimeKey(
+      listLayoutPanes(active().root).find(({ id }) => id === second)!.binding,
+      second,
+    )
+    return {
+      ...(ensure!(given) as object),
+      key,
+      command: 'ssh prod',
+      displayStatus: 'running',
+      status: 'running',
+    }
+  }
+  await store.ensureTerminalPane(second)
+  void store.closeTabPane(active().id, second)
+  const { actions, ...toast } = toasts.shown.at(-1)!
+  expect(toast).toMatchObject({ description: '“ssh prod” still runs' })
+  actions!.at(-1)!.onClick()
+  await expect.poll(() => ended).toEqual(['s'])
+})
+
 test('a terminal opened in a cleared pane survives the end of the toast', async () => {
   const pane = await openShell()
   await store.ensureTerminalPane(pane)

@@ -3,6 +3,8 @@ import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { UndoToast } from '../../app/undo-toasts.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 /** How many names of closed panes the toast lists. More would fill half of a phone's screen. */
@@ -44,10 +46,27 @@ export function noteLeftRunning(
       if (words) names.set(id, `“${truncateAtWord(words, 60)}” not sent`)
       if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
       const thread = context.state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']
-      names.set(id, `${names.get(id) ?? `“${thread?.title}”`} ${tellUnfinished(thread)}`)
+      // The name of a shell is that of its project, and doesn't tell that somebody is still logged in somewhere.
+      const command = context.state.terminalPanes[pane.paneId]?.command
+      const name = (command && `“${truncateAtWord(command, 60)}”`) ?? names.get(id) ?? `“${thread?.title}”`
+      names.set(id, `${name} ${tellUnfinished(thread)}`)
       return id
     }),
   )
+}
+
+/** Offers to end the programs in closed terminals. Undefined if there are none, or if other panes show them, too. */
+function offerEnd(
+  { getOpenPanesForScript, isAtWork, state }: Parameters<typeof noteLeftRunning>[0],
+  gone: readonly PaneRuntime[],
+): UndoToast['instead'] {
+  const sessionIds = gone.flatMap(({ key, paneId }) => {
+    const isLeft = isAtWork(key) && !getOpenPanesForScript(key).length
+    return (isLeft && state.terminalPanes[paneId]?.sessionId) || []
+  })
+  if (!sessionIds.length) return undefined
+  const end = (sessionId: string) => invokeBackend('stop_session', { sessionId })
+  return { label: sessionIds.length > 1 ? 'End them' : 'End it', run: () => Promise.all(sessionIds.map(end)) }
 }
 
 /**
@@ -57,7 +76,14 @@ export function noteLeftRunning(
 export function showUndoToastFor(
   context: Pick<
     WorkspaceContext,
-    'activateTab' | 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'state' | 'undo'
+    | 'activateTab'
+    | 'getOpenPanesForScript'
+    | 'isAtWork'
+    | 'isLastStep'
+    | 'queuePaneDetach'
+    | 'showUndoToast'
+    | 'state'
+    | 'undo'
   >,
   { description, gone, panes = [], putBack, step, title }: LayoutStep,
 ): void {
@@ -79,7 +105,8 @@ export function showUndoToastFor(
   const isBack = () => panes.every(id => findPaneNode(context.state, id))
   const others = description.length - MAX_LISTED
   const told = others > 1 ? [...description.slice(0, MAX_LISTED), `${others} others`] : description
-  const offer = { title, description: told.join(', '), panes: gone, finalize, undo }
+  const instead = offerEnd(context, gone)
+  const offer = { title, description: told.join(', '), panes: gone, finalize, undo, instead }
   // If the pane was only emptied, it still exists. `isBack` would then be true from the start and remove the toast, so it is left
   // out.
   context.showUndoToast(isBack() ? offer : { ...offer, isBack })
