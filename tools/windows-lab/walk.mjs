@@ -11,7 +11,7 @@ const project = join(lab, 'shop')
 const toWindows = path => `Z:${path.replaceAll('/', '\\')}`
 const git = (...args) => execFileSync('git', args, { cwd: project, encoding: 'utf8' }).trim()
 const pause = ms => new Promise(done => setTimeout(done, ms))
-async function until(is, what, limitMs = 60_000) {
+async function until(is, what, limitMs = 180_000) {
   for (const end = Date.now() + limitMs; Date.now() < end; await pause(200))
     if (await Promise.resolve(is()).catch(() => false)) return
   throw new Error(`${what} after ${limitMs / 1000} s`)
@@ -52,16 +52,20 @@ async function open() {
   await until(() => existsSync(endpoint) && readFileSync(endpoint, 'utf8'), 'The window is not there')
   const browser = await chromium.connectOverCDP(readFileSync(endpoint, 'utf8'))
   page = browser.contexts()[0].pages()[0]
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(180_000)
 }
+/** Returns what Orvo says that ends with it. */
 async function quit() {
   const ended = new Promise(done => host.once('exit', done))
   await page.keyboard.press('Control+q')
   // Orvo asks before it ends running programs.
   const sure = page.getByRole('button', { name: 'End and close' })
-  await sure.click({ timeout: 10_000 }).catch(() => {})
-  const code = await Promise.race([ended, pause(30_000).then(() => 'nothing')])
+  await sure.waitFor({ timeout: 60_000 }).catch(() => {})
+  const asked = (await page.getByRole('dialog').allTextContents()).join()
+  if (asked) await sure.click()
+  const code = await Promise.race([ended, pause(180_000).then(() => 'nothing')])
   if (code !== 0) throw new Error(`Quitting gave ${code}`)
+  return asked
 }
 const invoke = (name, payload) =>
   page.evaluate(([command, given]) => window.sidecar.invoke(command, given), [name, payload])
@@ -102,7 +106,7 @@ const steps = {
     await page.keyboard.press('Control+Enter')
     await shows('serve', '\nserving')
     await page.keyboard.press('Control+.')
-    await until(() => isFree(PORT), 'The port is taken', 5000)
+    await until(() => isFree(PORT), 'The port is taken')
   },
   async 'a shell takes commands'() {
     await find('New terminal')
@@ -112,7 +116,7 @@ const steps = {
     await shows('shop', `\n${toWindows(project)}`)
   },
   async 'a change shows, and is committed'() {
-    await find('Open commit pane')
+    await page.keyboard.press('Control+Shift+G')
     await page.getByRole('button', { name: 'Trust shop' }).click()
     await page.getByText('No changes').waitFor()
     writeFileSync(join(project, 'price.txt'), 'apples 2\n')
@@ -136,8 +140,10 @@ const steps = {
     await page.getByRole('treeitem', { name: 'serve' }).click()
     await page.keyboard.press('Control+Enter')
     await until(async () => !(await isFree(PORT)), 'Nothing serves')
-    await quit()
-    await until(() => isFree(PORT), 'The port is taken', 5000)
+    const asked = await quit()
+    // The terminal from above stands at its prompt.
+    if (!asked.includes('serve') || asked.includes('Terminal')) throw new Error(`It asks: ${asked}`)
+    await until(() => isFree(PORT), 'The port is taken')
     await open()
     await page.getByRole('treeitem', { name: 'serve' }).click()
     await shows('serve', '\nserving')

@@ -61,7 +61,7 @@ function offerEnd(
   gone: readonly PaneRuntime[],
 ): UndoToast['instead'] {
   const sessionIds = gone.flatMap(({ key, paneId }) => {
-    const isLeft = isAtWork(key) && !getOpenPanesForScript(key).length
+    const isLeft = key !== null && isAtWork(key) && !getOpenPanesForScript(key).length
     return (isLeft && state.terminalPanes[paneId]?.sessionId) || []
   })
   if (!sessionIds.length) return undefined
