@@ -7,15 +7,9 @@ import { startOfNotice } from './notices.ts'
 import { openerOf } from './opening.ts'
 import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
 import { applicationData, isSamePlace, toRealPath } from './places.ts'
+import { byPlainShell } from './plain-shell.ts'
 import { findProgram, startOf } from './programs.ts'
-import {
-  byOwnShell,
-  byPlainShell,
-  findOwnShell,
-  programHere,
-  quoteWord,
-  terminalArguments,
-} from './shells.ts'
+import { byOwnShell, findOwnShell, programHere, quoteWord, terminalArguments } from './shells.ts'
 import { meetingPlaces } from './sockets.ts'
 
 const { platform } = process
@@ -100,7 +94,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
     {
       browser: String.raw`~/Google\Chrome\Application\chrome.exe`,
       terminal: 'cmd.exe',
-      shell: 'cmd.exe /d /s /c "a "b""',
+      shell: '~/Git/bin/sh.exe -c eval "unset ORVO_COMMAND; $ORVO_COMMAND"',
       script: String.raw`cmd.exe /d /s /c ".\gradlew "build all""`,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
@@ -114,6 +108,8 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   ],
 ])('on %s all parts use what the system provides', (name, expected) => {
   for (const program of ['npx', 'npx.cmd', 'git', 'git.exe', 'google-chrome']) install(`bin/${program}`)
+  install('bin/git', '#!/bin/sh\necho "$HOME/Git/mingw64/libexec/git-core"\n')
+  install('Git/bin/sh.exe')
   install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
   install(String.raw`Google\Chrome\Application\chrome.exe`)
   become(name)

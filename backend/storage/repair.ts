@@ -1,6 +1,7 @@
-import { closeSync, existsSync, linkSync, openSync, renameSync, rmSync, statSync } from 'node:fs'
+import { closeSync, existsSync, linkSync, openSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { setImmediate as letOthersRun } from 'node:timers/promises'
+import { moveSync, removeSync } from '@system/files.ts'
 import Sqlite from 'better-sqlite3'
 import { databasePath, openPrivately } from './database.ts'
 import { DatabasePages, type StoredRow } from './database-pages.ts'
@@ -84,7 +85,7 @@ function keepUnder(path: string, kept: string): void {
   try {
     linkSync(path, kept)
   } catch {
-    renameSync(path, kept) // Some file systems have no hard links.
+    moveSync(path, kept) // Some file systems have no hard links.
   }
 }
 
@@ -96,7 +97,7 @@ export async function repairDatabase(folder: string): Promise<string | undefined
   const path = databasePath(folder)
   const { ino } = statSync(path)
   const repaired = `${path}.repaired-${process.pid}`
-  rmSync(repaired, { force: true })
+  removeSync(repaired)
   const fresh = openPrivately(repaired)
   // The new file needs no protection against a crash, because it is only used once it is complete.
   fresh.pragma('journal_mode = OFF')
@@ -120,12 +121,12 @@ export async function repairDatabase(folder: string): Promise<string | undefined
     }
     const kept = `${path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`
     keepUnder(path, kept)
-    for (const end of ['-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, kept + end)
-    renameSync(repaired, path)
+    for (const end of ['-wal', '-shm']) if (existsSync(path + end)) moveSync(path + end, kept + end)
+    moveSync(repaired, path)
     return kept
   } catch (error) {
     fresh.close()
-    rmSync(repaired, { force: true })
+    removeSync(repaired)
     throw error
   }
 }
