@@ -31,7 +31,7 @@ import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
 import { isInReach } from './attachment-blocks.ts'
 import { BackgroundTasks } from './background-tasks.ts'
-import { buildPrompt } from './build-prompt.ts'
+import { buildPrompt, isCommand } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
 import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
@@ -486,13 +486,17 @@ export class Thread {
     const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
     const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
     const newChanges = isBriefed && changes === this.toldChanges ? null : changes
-    this.toldChanges = changes
     const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
+    const text = prompt.modelText ?? prompt.text
+    // What else the agent has to know waits for the next prompt.
+    const calls = notes === null && isCommand(text, this.view.availableCommands)
     const untold = this.listUntold(prompt)
-    const prompts = [...untold.map(earlier => earlier.prompt), prompt]
+    const prompts = calls ? [prompt] : [...untold.map(earlier => earlier.prompt), prompt]
     const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
+    const unknownTurns = Math.min(this.agent.unknownTurns, turns.length - 2)
     const blocks = await buildPrompt(session, {
-      text: prompt.modelText ?? prompt.text,
+      text,
+      isCommand: calls,
       // An earlier prompt has told already which file is out of reach. If it did so again, no prompt could ever be sent.
       attachments: prompts.flatMap(one => one.attachments.filter(file => one === prompt || isInReach(file))),
       contexts: prompts.flatMap(({ contexts = [] }) => contexts),
@@ -505,13 +509,18 @@ export class Thread {
         notes,
         prompt.source ? WAITING_NOTE : null,
       ].filter(note => note !== null),
-      history: turns.slice(isBriefed ? firstAnswer - 1 : 0, -2),
+      history: turns.slice(0, -2).filter((_, at) => at < unknownTurns || at >= firstAnswer - 1),
     })
     await this.files.keepUncommitted()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
-    this.agent.isBriefed = true
-    delete details.reports
-    delete details.untold
+    this.agent.unknownTurns = calls ? unknownTurns : 0
+    if (calls) details.untold = untold
+    else {
+      this.agent.isBriefed = true
+      this.toldChanges = changes
+      delete details.reports
+      delete details.untold
+    }
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
