@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { findBrowser } from './browsers.ts'
+import { choose, findBrowser } from './browsers.mjs'
 import { startOfNotice } from './notices.ts'
 import { openerOf } from './opening.ts'
 import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
@@ -76,7 +76,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   [
     'darwin',
     {
-      browser: '~/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+      browser: '~/own-browser/chrome',
       terminal: '/bin/zsh -l',
       shell: '/bin/sh -c a "b"',
       script: "/bin/zsh -lc ./gradlew 'build all'",
@@ -110,10 +110,16 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   for (const program of ['npx', 'npx.cmd', 'git', 'git.exe', 'google-chrome']) install(`bin/${program}`)
   install('bin/git', '#!/bin/sh\necho "$HOME/Git/mingw64/libexec/git-core"\n')
   install('Git/bin/sh.exe')
-  install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
   install(String.raw`Google\Chrome\Application\chrome.exe`)
   become(name)
+  if (name === 'darwin') choose(install('own-browser/chrome'))
   expect(describeSystem()).toEqual(expected)
+})
+
+test("on a Mac, the person's own browser is never taken", () => {
+  become('darwin')
+  install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  expect(() => findBrowser('')).toThrow('npm start')
 })
 
 describe.runIf(platform === 'linux')('a browser that can only write to its own folder', () => {

@@ -4,6 +4,7 @@ import type {
   WindowControlVisibility,
 } from '@shared/settings/app-settings.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getHostPlatform } from '@/platform/host-system.ts'
 import type { WindowBridge } from '@/platform/platform-adapter.ts'
 
 type Side = 'left' | 'right'
@@ -20,23 +21,16 @@ export function getDesktopWindowBridge(): WindowBridge | null {
     return null
   }
 }
-function hostPlatform(): string {
-  try {
-    return getActivePlatformAdapter().app.hostPlatform
-  } catch {
-    return 'unknown'
-  }
-}
 
 export function resolveWindowControlStyle(mode: WindowControlMode): WindowControlStyle {
   if (mode !== 'auto') return mode
-  return { macos: 'macos' as const, linux: 'gnome' as const }[hostPlatform()] ?? 'windows'
+  return { macos: 'macos' as const, linux: 'gnome' as const }[getHostPlatform() as string] ?? 'windows'
 }
 export function resolveWindowControlsVisibility(
   mode: WindowControlVisibility,
 ): Exclude<WindowControlVisibility, 'auto'> {
   if (mode !== 'auto') return mode
-  return hostPlatform() === 'linux' ? 'close-only' : 'all'
+  return getHostPlatform() === 'linux' ? 'close-only' : 'all'
 }
 
 interface WindowAreas {

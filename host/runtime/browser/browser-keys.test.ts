@@ -32,7 +32,12 @@ test.each([
   ],
   // The euro sign and brackets on many keyboards, as reported by Windows.
   ['elsewhere', false, 'AltGr+Ctrl+Alt+€/KeyE AltGr+Ctrl+Alt+{/Digit7', false],
-  ['on a Mac', true, 'Meta+w Meta+t Meta+Shift+n Meta+r', true],
+  [
+    'on a Mac',
+    true,
+    'Meta+w Meta+t Meta+Shift+n Meta+r Ctrl+Tab Ctrl+1 Ctrl+Shift+G Ctrl+Meta+f Meta+ArrowLeft',
+    true,
+  ],
   ['on a Mac', true, 'Meta+c Meta+q Meta+h Ctrl+a Ctrl+k Alt+å/KeyA', false],
 ])('%s (%s) %s: a command of the browser is %s', (_, mac, chords, expected) => {
   for (const chord of chords.split(' '))

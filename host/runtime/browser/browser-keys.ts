@@ -2,6 +2,7 @@
 
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> & {
   getModifierState: (name: string) => boolean
+  composedPath?: () => EventTarget[]
 }
 
 /** Whether the browser could use this shortcut, such as for closing the window, opening a tab, printing or zooming. */
@@ -16,8 +17,15 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
     return true
   // On keyboards of another script the key's position counts, as in the browser.
   const letter = (/^[ -~]$/.test(key) ? key : code.replace(/^(Key|Digit)/, '')).toLowerCase()
-  if (mac ? !metaKey : !ctrlKey && !metaKey)
-    return altKey && !mac && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
+  if (mac) {
+    // Ctrl with a letter moves the cursor. With Tab, a digit or Shift, it is a shortcut.
+    if (!metaKey && !(ctrlKey && (shiftKey || !/^[a-z]$/.test(letter)))) return false
+    // Cmd with an arrow goes back or forward, but moves the cursor in text fields.
+    const field = event.composedPath?.()[0] as Partial<HTMLElement> | undefined
+    const isInText = field?.isContentEditable || field?.matches?.('input, textarea, select')
+    if (key.startsWith('Arrow')) return altKey || (ctrlKey && metaKey) || (metaKey && !isInText)
+  } else if (!ctrlKey && !metaKey)
+    return altKey && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
   if (/^(Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Escape| )$/.test(key)) return false
   // The browser may handle these keys: clipboard and undo, and on a Mac also shortcuts of the system.
   const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxzhqm]$/ : /^[acvxzy]$/

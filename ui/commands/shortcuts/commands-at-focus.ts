@@ -1,11 +1,12 @@
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import {
+  isLeftToPrograms,
   isLocallyHandledShortcut,
   type ShortcutCommandId,
   worksInFields,
 } from '@/settings/shortcuts/shortcut-commands.ts'
 import { state } from '@/store/app/state.ts'
-import { conflictsWithShellCtrlKeys, findShortcutActionsForEvent } from './key-events.ts'
+import { conflictsWithShellCtrlKeys, findShortcutActionsForEvent, isShellCtrlBinding } from './key-events.ts'
 import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 import {
   isEditableElement,
@@ -46,8 +47,8 @@ export function findCommandsAtFocus(
   const isForShell = (id: string) =>
     inTerminal &&
     hasProgram &&
-    settings.terminalShellCtrlKeys &&
-    conflictsWithShellCtrlKeys(id, bindings[id]!)
+    (isLeftToPrograms(id) ||
+      (settings.terminalShellCtrlKeys && conflictsWithShellCtrlKeys(id, bindings[id]!)))
   const find = (scopes: readonly string[], among?: Commands) =>
     findShortcutActionsForEvent(event, bindings, scopes, gates).filter(
       id => !isForShell(id) && (!among || among.includes(id)),
@@ -70,10 +71,13 @@ export function findCommandsAtFocus(
   // While the commit message has the focus, files in the list of changes can be staged by key.
   if (scopes.includes('gitCommitMessage')) found.push(...find(['gitChangeList', 'gitDiff'], STAGING))
   const isCovered = areShortcutsBlockedByModal()
-  if (!isCovered)
+  if (!isCovered) {
+    // The usual shortcut of `focusAiPrompt` clears the screen in shells.
+    const isClear = isInShell && isShellCtrlBinding(bindings.focusAiPrompt)
     found.push(
-      ...find(['aiPane'], isInShell ? ['focusAiPendingInput'] : ['focusAiPendingInput', 'focusAiPrompt']),
+      ...find(['aiPane'], isClear ? ['focusAiPendingInput'] : ['focusAiPendingInput', 'focusAiPrompt']),
     )
+  }
 
   // The component with the focus handles this key itself. Commands of the elements around it must not run.
   const local = found.findIndex(isLocallyHandledShortcut)

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import { loadKeyboardLayoutMap } from '@/settings/shortcuts/event-key.ts'
+import { loadKeyboardLayoutMap, noteAltKey } from '@/settings/shortcuts/event-key.ts'
 import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, type ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
@@ -30,6 +30,7 @@ import { createTaskShortcutHandlers } from './handlers/tasks.ts'
 import { createTerminalShortcutHandlers } from './handlers/terminals.ts'
 import type { ShortcutHandlerMap } from './handlers/types.ts'
 import { createInterfaceZoomShortcutHandlers } from './handlers/window.ts'
+import { createWindowPartShortcutHandlers } from './handlers/window-parts.ts'
 import { findCommandsAtFocus, type KeyPlace } from './commands-at-focus.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
@@ -37,13 +38,14 @@ import { keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
 import { isTabOnControl } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
-import { setShortcutHandler } from './window-keys.ts'
+import { setShortcutHandler, watchKeys } from './window-keys.ts'
 import { isForWord, takeWordBack } from './word-key.ts'
 
 /** Functions that create the handlers of shortcuts. To add those of a feature, add one here. */
 const GROUPS = [
   createGlobalShortcutHandlers,
   createInterfaceZoomShortcutHandlers,
+  createWindowPartShortcutHandlers,
   createExecutionShortcutHandlers,
   createPaneLayoutShortcutHandlers,
   createTerminalShortcutHandlers,
@@ -141,6 +143,7 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
  */
 export function useShortcutDispatcher(): void {
   loadKeyboardLayoutMap()
+  watchKeys(noteAltKey)
   offerCommands(Object.keys(getDispatcher().handlers))
   watch(() => useShortcutBindings().value.captureAnnotatedScreenshot, syncGlobalShortcutBinding, {
     immediate: true,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
+import { getNumberOfKey, noteAltKey } from '@/settings/shortcuts/event-key.ts'
 import { getDefaultShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import { bindingFromKeyEvent, findShortcutActionsForEvent, keyEventMatchesBinding } from './key-events.ts'
 
@@ -32,7 +32,7 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
   ['French Shift+1', press('1', 'Digit1', 'ctrl shift'), 'goToSpace1', 'Mod+Shift+1'],
   ['French ,', press(',', 'KeyM', 'ctrl'), 'openSettings', 'Mod+,'],
   ['French .', press('.', 'Comma', 'ctrl shift'), 'stopCurrentPane', 'Mod+.'],
-  ['French AltGr+4 told as Ctrl+Alt', press('{', 'Digit4', 'ctrl alt AltGraph'), undefined, null],
+  ['French AltGr+4 told as Ctrl+Alt', press('{', 'Digit4', 'ctrl alt AltGraph'), undefined, '{'],
   ['Dvorak K', press('k', 'KeyV', 'ctrl'), 'commandPalette', 'Mod+K'],
   ['Dvorak .', press('.', 'KeyE', 'ctrl'), 'stopCurrentPane', 'Mod+.'],
   ['Dvorak Shift+=', press('+', 'BracketRight', 'ctrl shift'), 'zoomInInterfaceAlt', 'Mod+Shift+='],
@@ -47,12 +47,27 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
 it.each<[layout: string, event: KeyboardEvent, number: number | null]>([
   ['US 2', press('2', 'Digit2'), 2],
   ['US @', press('@', 'Digit2', 'shift'), null],
-  ['French &', press('&', 'Digit1'), 1],
+  ['French &', press('&', 'Digit1'), null],
+  ['Spanish @', press('@', 'Digit2', 'AltGraph'), null],
   ['French é', press('é', 'Digit2'), null],
   ['French Shift+2', press('2', 'Digit2', 'shift'), 2],
   ['Arabic ٢', press('٢', 'Digit2'), 2],
-])('%s chooses from a numbered list only if it types no letter', (_, event, number) => {
+])('%s chooses from a numbered list only if it types a digit', (_, event, number) => {
   expect(getNumberOfKey(event)).toBe(number)
+})
+
+it.each([
+  ['²', 'Digit2', 'focusExplorerScriptsTree'],
+  ['{', 'Digit7', 'focusExplorerActivityTree'],
+  ['µ', 'KeyM', 'toggleOverviewMap'],
+])('Ctrl and the left Alt key run a shortcut, although Windows types %s', (key, code, command) => {
+  for (const flags of ['AltGraph', 'ctrl alt AltGraph']) {
+    const event = press(key, code, flags)
+    noteAltKey({ key: 'Alt' })
+    expect(findShortcutActionsForEvent(event, getDefaultShortcutBindings(), SCOPES)[0]).toBe(command)
+    noteAltKey({ key: 'AltGraph' })
+    expect(findShortcutActionsForEvent(event, getDefaultShortcutBindings(), SCOPES)).toEqual([])
+  }
 })
 
 it('characters typed with Option on a Mac go to text fields, and only there', () => {

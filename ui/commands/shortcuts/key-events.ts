@@ -6,7 +6,13 @@ import {
   parseShortcutBinding,
   type ShortcutPlatform,
 } from '@/settings/shortcuts/binding-text.ts'
-import { getEventShortcutKey, type KeyEvent, typedSymbol, typesPlus } from '@/settings/shortcuts/event-key.ts'
+import {
+  getEventShortcutKey,
+  getHeldModifiers,
+  type KeyEvent,
+  typedSymbol,
+  typesPlus,
+} from '@/settings/shortcuts/event-key.ts'
 import {
   getDefaultShortcutBinding,
   isShortcutFeatureEnabled,
@@ -19,9 +25,6 @@ import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/s
 
 export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
-/** Whether AltGr was pressed to type a character, such as "@" or "{". Some systems report AltGr as Ctrl and Alt. */
-const typesWithAltGraph = (event: KeyEvent) =>
-  event.ctrlKey && event.altKey && event.key.length === 1 && !!event.getModifierState?.('AltGraph')
 const TEXT = '[contenteditable=true], textarea:not(.xterm-helper-textarea)'
 /**
  * Whether Option was pressed to type a character. On a Mac, it types characters such as "~", for which other systems use AltGr.
@@ -50,12 +53,13 @@ export function keyEventMatchesBinding(
   platform = getShortcutPlatform(),
 ): boolean {
   const parsed = parseOnce(binding)
-  if (!parsed || typesWithAltGraph(event) || typesWithOption(event, platform)) return false
+  if (!parsed || typesWithOption(event, platform)) return false
   const { key, modifiers } = parsed
   const isMac = platform === 'mac'
   const ctrl = modifiers.has('Ctrl') || (!isMac && modifiers.has('Mod'))
   const meta = modifiers.has('Meta') || (isMac && modifiers.has('Mod'))
-  if (event.ctrlKey !== ctrl || event.metaKey !== meta || event.altKey !== modifiers.has('Alt')) return false
+  const held = getHeldModifiers(event)
+  if (held.ctrl !== ctrl || held.meta !== meta || held.alt !== modifiers.has('Alt')) return false
   const shift = modifiers.has('Shift')
   return (
     (getEventShortcutKey(event, platform) === key && holdsShift(event) === shift) ||
@@ -88,15 +92,16 @@ export function findShortcutActionsForEvent(
 export function bindingFromKeyEvent(event: KeyboardEvent): string | null {
   const platform = getShortcutPlatform()
   const key = getEventShortcutKey(event, platform)
-  if (event.repeat || MODIFIER_KEYS.has(event.key) || typesWithAltGraph(event) || !key) return null
+  if (event.repeat || MODIFIER_KEYS.has(event.key) || !key) return null
   const isMac = platform === 'mac'
   const isSymbol = key === typedSymbol(event, platform)
+  const { ctrl, alt, meta } = getHeldModifiers(event)
   const held = [
-    (isMac ? event.metaKey : event.ctrlKey) && 'Mod',
-    isMac && event.ctrlKey && 'Ctrl',
-    event.altKey && 'Alt',
+    (isMac ? meta : ctrl) && 'Mod',
+    isMac && ctrl && 'Ctrl',
+    alt && 'Alt',
     holdsShift(event) && !isSymbol && 'Shift',
-    !isMac && event.metaKey && 'Meta',
+    !isMac && meta && 'Meta',
   ] as const
   return formatShortcutBinding({ key, modifiers: new Set(held.filter(name => name !== false)) })
 }
@@ -123,7 +128,10 @@ function isBareDefault(id: string): boolean {
 }
 
 /** Whether the shortcut is a key that shells use, such as Ctrl+W. */
-function isShellCtrlBinding(binding: string | null, platform = getShortcutPlatform()): boolean {
+export function isShellCtrlBinding(
+  binding: string | null | undefined,
+  platform = getShortcutPlatform(),
+): boolean {
   const { key, modifiers } =
     parseShortcutBinding(normalizeShortcutBindingForPlatform(binding ?? '', platform) ?? '') ?? {}
   const only = platform === 'mac' ? 'Ctrl' : 'Mod'

@@ -22,26 +22,28 @@ const STEP_PIXELS = 40
 
 /**
  * Creates a listener that counts one step for each movement of the wheel. If `act` returns true, the rest of the movement is used
- * up.
+ * up. `counts` is asked at the beginning of a movement: a trackpad's goes on for a second after the fingers have left it, and a key
+ * that is pressed meanwhile belongs to something else.
  */
 export function createWheelSteps(
   counts: (event: WheelEvent) => boolean,
   act: (direction: -1 | 1, event: WheelEvent) => boolean,
 ): (event: WheelEvent) => void {
   let lastTime = -Infinity
+  let isMeant = false
   let hasStepped = false
   let sum = 0
 
   return event => {
     const { deltaMode, deltaX, deltaY, timeStamp } = event
-    if (event.defaultPrevented) return
-    const delta = (Math.abs(deltaX) > Math.abs(deltaY) ? deltaX : deltaY) * PIXELS_OF_MODE[deltaMode]!
-    if (!delta || !counts(event)) return
     if (timeStamp - lastTime > GESTURE_PAUSE_MS) {
+      isMeant = counts(event)
       hasStepped = false
       sum = 0
     }
     lastTime = timeStamp
+    const delta = (Math.abs(deltaX) > Math.abs(deltaY) ? deltaX : deltaY) * PIXELS_OF_MODE[deltaMode]!
+    if (!delta || !isMeant || event.defaultPrevented) return
     if (!hasStepped) {
       sum = Math.sign(delta) === Math.sign(sum) ? sum + delta : delta
       if (Math.abs(sum) < STEP_PIXELS) return

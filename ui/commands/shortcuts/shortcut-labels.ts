@@ -34,7 +34,7 @@ const MAC_KEYS: Readonly<Record<string, string>> = {
   End: '↘',
 }
 
-/** Returns the keys to show beside a command. Empty if the command has no shortcut. */
+/** Returns the keys to show beside a command, as the system writes them. Empty if the command has no shortcut. */
 export function getShortcutKeyCaps(binding: string | null | undefined): string[] {
   const parsed = parseShortcutBinding(normalizeShortcutBinding(binding) ?? '')
   if (!parsed) return []
@@ -45,9 +45,10 @@ export function getShortcutKeyCaps(binding: string | null | undefined): string[]
   }
   return [...[...modifiers].map(name => (name === 'Mod' ? 'Ctrl' : name)), key === 'Enter' ? '↩' : key]
 }
+/** Returns the shortcut for a sentence: `Ctrl+Shift+Y`, or `⇧⌘Y` on a Mac. */
 export function formatShortcutLabel(binding: string | null | undefined): string | null {
-  const text = normalizeShortcutBinding(binding)
-  return text && text.replace('Mod', isMacPlatform() ? 'Cmd' : 'Ctrl')
+  if (isMacPlatform()) return getShortcutKeyCaps(binding).join('') || null
+  return normalizeShortcutBinding(binding)?.replace('Mod', 'Ctrl') ?? null
 }
 /** Returns the shortcut in the form that `aria-keyshortcuts` needs. Undefined if there is none. */
 export function toAriaKeyShortcuts(binding: string | null | undefined): string | undefined {

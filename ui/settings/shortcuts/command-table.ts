@@ -22,8 +22,11 @@ export interface ShortcutFacts {
   macDefaultBinding?: string
   /** The default shortcut in a browser, which needs some keys for itself. */
   webDefaultBinding?: string
-  /** "app" means that the shortcut also works in a terminal, although terminals usually get keys with Ctrl. */
-  terminal?: 'app'
+  /**
+   * Who gets the shortcut in a terminal. "app": the command, although terminals usually get keys with Ctrl. "program": always the
+   * terminal's program. Otherwise, undoing there would change tabs behind the person's back.
+   */
+  terminal?: 'app' | 'program'
   /** Without a label, one is made from the id. */
   label?: string
   /** The command is hidden if this feature isn't available. */
@@ -53,6 +56,14 @@ interface CommandsOfScope extends ShortcutFacts {
 /**
  * All commands that can have a shortcut, in the order of the settings page, so a new one stands beside those like it. Properties of a
  * scope apply to all its commands.
+ *
+ * A command needs a `macDefaultBinding` if its `defaultBinding` means something else on a Mac, or doesn't exist there:
+ * - Option with a character types another character, and Option with an arrow moves by words. Commands that have Alt and a letter
+ *   elsewhere have Ctrl+Cmd and the same letter. Not Ctrl+Option: VoiceOver and many window managers use that.
+ * - Ctrl with a letter moves the cursor, so search and completion use Cmd or Option+Escape.
+ * - F1 to F12, Home, End, PageUp and PageDown need the fn key. Cmd with brackets or arrows takes their place.
+ * - macOS itself uses Cmd+Shift+3 to 6, Cmd+`, Cmd+H, Cmd+M, Cmd+Option+H, M, D and Escape, Ctrl+Cmd+F, D, Q and Space, Ctrl+Space,
+ *   and Ctrl with an arrow.
  */
 export const commandTable = [
   {
@@ -90,8 +101,18 @@ export const commandTable = [
       { id: 'undoSettings', defaultBinding: 'Mod+Z', label: 'Undo settings change' },
       { id: 'redoSettings', defaultBinding: 'Mod+Shift+Z', label: 'Redo settings change' },
       { id: 'redoSettingsAlt', defaultBinding: 'Mod+Y', label: 'Redo settings change (alt)' },
-      { id: 'nextSettingsSection', defaultBinding: 'Ctrl+PageDown', webDefaultBinding: 'Mod+Alt+PageDown' },
-      { id: 'previousSettingsSection', defaultBinding: 'Ctrl+PageUp', webDefaultBinding: 'Mod+Alt+PageUp' },
+      {
+        id: 'nextSettingsSection',
+        defaultBinding: 'Ctrl+PageDown',
+        macDefaultBinding: 'Mod+Alt+]',
+        webDefaultBinding: 'Mod+Alt+PageDown',
+      },
+      {
+        id: 'previousSettingsSection',
+        defaultBinding: 'Ctrl+PageUp',
+        macDefaultBinding: 'Mod+Alt+[',
+        webDefaultBinding: 'Mod+Alt+PageUp',
+      },
       { id: 'focusSettingsSearch', defaultBinding: '/' },
     ],
   },
@@ -99,9 +120,18 @@ export const commandTable = [
     group: 'app',
     scope: 'workspace',
     commands: [
-      { id: 'undo', defaultBinding: 'Mod+Z', label: 'Undo workspace edit' },
-      { id: 'redo', defaultBinding: 'Mod+Shift+Z', label: 'Redo workspace edit' },
+      { id: 'undo', defaultBinding: 'Mod+Z', terminal: 'program', label: 'Undo workspace edit' },
+      { id: 'redo', defaultBinding: 'Mod+Shift+Z', terminal: 'program', label: 'Redo workspace edit' },
+      { id: 'redoAlt', defaultBinding: 'Mod+Y', terminal: 'program', label: 'Redo workspace edit (alt)' },
       { id: 'closeCurrentTab', defaultBinding: 'Mod+W', webDefaultBinding: 'Mod+Alt+W', worksInFields: true },
+      {
+        id: 'closeCurrentTabAlt',
+        defaultBinding: 'Ctrl+F4',
+        macDefaultBinding: '',
+        webDefaultBinding: '',
+        label: 'Close current tab (alt)',
+        worksInFields: true,
+      },
       {
         id: 'reopenClosedWorkspace',
         defaultBinding: 'Mod+Shift+T',
@@ -189,12 +219,14 @@ export const commandTable = [
       {
         id: 'toggleWindowFullscreen',
         defaultBinding: 'F11',
+        macDefaultBinding: 'Mod+Ctrl+F',
         webDefaultBinding: '',
         feature: 'windowFullscreen',
       },
       {
         id: 'reloadWindow',
         defaultBinding: 'Shift+F5',
+        macDefaultBinding: 'Mod+Ctrl+Alt+R',
         webDefaultBinding: '',
         terminal: 'app',
         feature: 'windowReload',
@@ -216,6 +248,27 @@ export const commandTable = [
         feature: 'appQuit',
       },
       { id: 'toggleColorScheme', label: 'Toggle light/dark theme' },
+      {
+        id: 'focusNextWindowPart',
+        defaultBinding: 'F6',
+        macDefaultBinding: 'Mod+Ctrl+ArrowRight',
+        label: 'Focus next part of window',
+        onlyByKey: true,
+      },
+      {
+        id: 'focusPreviousWindowPart',
+        defaultBinding: 'Shift+F6',
+        macDefaultBinding: 'Mod+Ctrl+ArrowLeft',
+        label: 'Focus previous part of window',
+        onlyByKey: true,
+      },
+      {
+        id: 'focusNotice',
+        defaultBinding: 'F8',
+        macDefaultBinding: 'Mod+Ctrl+I',
+        label: 'Focus latest notice',
+        onlyByKey: true,
+      },
     ],
   },
   {
@@ -291,6 +344,7 @@ export const commandTable = [
       {
         id: 'openTerminalAutocomplete',
         defaultBinding: 'Ctrl+Space',
+        macDefaultBinding: 'Alt+Escape',
         label: 'Complete terminal command',
         onlyByKey: true,
       },
@@ -303,6 +357,7 @@ export const commandTable = [
       {
         id: 'openTerminalSearch',
         defaultBinding: 'Ctrl+F',
+        macDefaultBinding: 'Mod+F',
         terminal: 'app',
         label: 'Search in terminal or changes',
         worksInFields: true,
@@ -329,11 +384,12 @@ export const commandTable = [
     group: 'execution',
     scope: 'terminalPane',
     commands: [
-      { id: 'scrollTerminalToTop', defaultBinding: 'Mod+Home' },
-      { id: 'scrollTerminalToBottom', defaultBinding: 'Mod+End' },
+      { id: 'scrollTerminalToTop', defaultBinding: 'Mod+Home', macDefaultBinding: 'Mod+Ctrl+ArrowUp' },
+      { id: 'scrollTerminalToBottom', defaultBinding: 'Mod+End', macDefaultBinding: 'Mod+Ctrl+ArrowDown' },
       {
         id: 'peekTerminalBlocks',
         defaultBinding: 'Alt+B',
+        macDefaultBinding: 'Mod+Ctrl+B',
         label: 'Show command blocks behind a full-screen program',
         feature: 'terminalBlocks',
       },
@@ -376,6 +432,7 @@ export const commandTable = [
       {
         id: 'findNextTerminalMatch',
         defaultBinding: 'F3',
+        macDefaultBinding: 'Mod+G',
         label: 'Next match in terminal',
         onlyByKey: true,
         worksInFields: true,
@@ -383,6 +440,7 @@ export const commandTable = [
       {
         id: 'findPreviousTerminalMatch',
         defaultBinding: 'Shift+F3',
+        macDefaultBinding: 'Mod+Shift+G',
         label: 'Previous match in terminal',
         onlyByKey: true,
         worksInFields: true,
@@ -396,12 +454,14 @@ export const commandTable = [
       {
         id: 'toggleTerminalSearchCase',
         defaultBinding: 'Alt+C',
+        macDefaultBinding: 'Mod+Ctrl+C',
         label: 'Match case in terminal search',
         onlyByKey: true,
       },
       {
         id: 'toggleTerminalSearchWholeWord',
         defaultBinding: 'Alt+W',
+        macDefaultBinding: 'Mod+Ctrl+W',
         label: 'Match whole words in terminal search',
         onlyByKey: true,
       },
@@ -509,29 +569,43 @@ export const commandTable = [
       {
         id: 'focusPaneLeft',
         defaultBinding: 'Alt+ArrowLeft',
+        macDefaultBinding: 'Mod+Alt+ArrowLeft',
         webDefaultBinding: 'Alt+Shift+H',
         leadsToPane: true,
       },
       {
         id: 'focusPaneRight',
         defaultBinding: 'Alt+ArrowRight',
+        macDefaultBinding: 'Mod+Alt+ArrowRight',
         webDefaultBinding: 'Alt+Shift+L',
         leadsToPane: true,
       },
       {
         id: 'focusPaneUp',
         defaultBinding: 'Alt+ArrowUp',
+        macDefaultBinding: 'Mod+Alt+ArrowUp',
         webDefaultBinding: 'Alt+Shift+K',
         leadsToPane: true,
       },
       {
         id: 'focusPaneDown',
         defaultBinding: 'Alt+ArrowDown',
+        macDefaultBinding: 'Mod+Alt+ArrowDown',
         webDefaultBinding: 'Alt+Shift+J',
         leadsToPane: true,
       },
-      { id: 'switchStackTabLeft', defaultBinding: 'Alt+Shift+ArrowLeft', leadsToPane: true },
-      { id: 'switchStackTabRight', defaultBinding: 'Alt+Shift+ArrowRight', leadsToPane: true },
+      {
+        id: 'switchStackTabLeft',
+        defaultBinding: 'Alt+Shift+ArrowLeft',
+        macDefaultBinding: 'Mod+Alt+Shift+ArrowLeft',
+        leadsToPane: true,
+      },
+      {
+        id: 'switchStackTabRight',
+        defaultBinding: 'Alt+Shift+ArrowRight',
+        macDefaultBinding: 'Mod+Alt+Shift+ArrowRight',
+        leadsToPane: true,
+      },
     ],
   },
   {
@@ -557,7 +631,14 @@ export const commandTable = [
   {
     group: 'navigation',
     scope: 'global',
-    commands: [{ id: 'toggleOverviewMap', defaultBinding: 'Mod+Alt+M', terminal: 'app' }],
+    commands: [
+      {
+        id: 'toggleOverviewMap',
+        defaultBinding: 'Mod+Alt+M',
+        macDefaultBinding: 'Mod+Ctrl+M',
+        terminal: 'app',
+      },
+    ],
   },
   {
     group: 'navigation',
@@ -686,6 +767,7 @@ export const commandTable = [
       {
         id: 'goToSpace1',
         defaultBinding: 'Mod+Shift+1',
+        macDefaultBinding: 'Ctrl+1',
         terminal: 'app',
         label: 'Go to project space 1',
         leadsToPane: true,
@@ -695,6 +777,7 @@ export const commandTable = [
       {
         id: 'goToSpace2',
         defaultBinding: 'Mod+Shift+2',
+        macDefaultBinding: 'Ctrl+2',
         terminal: 'app',
         label: 'Go to project space 2',
         leadsToPane: true,
@@ -704,6 +787,7 @@ export const commandTable = [
       {
         id: 'goToSpace3',
         defaultBinding: 'Mod+Shift+3',
+        macDefaultBinding: 'Ctrl+3',
         terminal: 'app',
         label: 'Go to project space 3',
         leadsToPane: true,
@@ -713,6 +797,7 @@ export const commandTable = [
       {
         id: 'goToSpace4',
         defaultBinding: 'Mod+Shift+4',
+        macDefaultBinding: 'Ctrl+4',
         terminal: 'app',
         label: 'Go to project space 4',
         leadsToPane: true,
@@ -722,6 +807,7 @@ export const commandTable = [
       {
         id: 'goToSpace5',
         defaultBinding: 'Mod+Shift+5',
+        macDefaultBinding: 'Ctrl+5',
         terminal: 'app',
         label: 'Go to project space 5',
         leadsToPane: true,
@@ -731,6 +817,7 @@ export const commandTable = [
       {
         id: 'goToSpace6',
         defaultBinding: 'Mod+Shift+6',
+        macDefaultBinding: 'Ctrl+6',
         terminal: 'app',
         label: 'Go to project space 6',
         leadsToPane: true,
@@ -740,6 +827,7 @@ export const commandTable = [
       {
         id: 'goToSpace7',
         defaultBinding: 'Mod+Shift+7',
+        macDefaultBinding: 'Ctrl+7',
         terminal: 'app',
         label: 'Go to project space 7',
         leadsToPane: true,
@@ -749,6 +837,7 @@ export const commandTable = [
       {
         id: 'goToSpace8',
         defaultBinding: 'Mod+Shift+8',
+        macDefaultBinding: 'Ctrl+8',
         terminal: 'app',
         label: 'Go to project space 8',
         leadsToPane: true,
@@ -758,6 +847,7 @@ export const commandTable = [
       {
         id: 'goToLastSpace',
         defaultBinding: 'Mod+Shift+9',
+        macDefaultBinding: 'Ctrl+9',
         terminal: 'app',
         leadsToPane: true,
         leavesEditor: true,
@@ -766,6 +856,7 @@ export const commandTable = [
       {
         id: 'goToAllSpace',
         defaultBinding: 'Mod+Shift+0',
+        macDefaultBinding: 'Ctrl+0',
         terminal: 'app',
         label: 'Go to All projects',
         leadsToPane: true,
@@ -775,6 +866,7 @@ export const commandTable = [
       {
         id: 'cycleRecentSpacesForward',
         defaultBinding: 'Mod+`',
+        macDefaultBinding: 'Ctrl+`',
         terminal: 'app',
         label: 'Next recent project space',
         leadsToPane: true,
@@ -783,6 +875,7 @@ export const commandTable = [
       {
         id: 'cycleRecentSpacesBackward',
         defaultBinding: 'Mod+Shift+`',
+        macDefaultBinding: 'Ctrl+Shift+`',
         terminal: 'app',
         label: 'Previous recent project space',
         leadsToPane: true,
@@ -791,6 +884,7 @@ export const commandTable = [
       {
         id: 'nextWorkspaceTab',
         defaultBinding: 'Mod+Alt+PageDown',
+        macDefaultBinding: 'Mod+Shift+]',
         webDefaultBinding: '',
         leadsToPane: true,
         leavesEditor: true,
@@ -799,7 +893,28 @@ export const commandTable = [
       {
         id: 'previousWorkspaceTab',
         defaultBinding: 'Mod+Alt+PageUp',
+        macDefaultBinding: 'Mod+Shift+[',
         webDefaultBinding: '',
+        leadsToPane: true,
+        leavesEditor: true,
+        worksInFields: true,
+      },
+      {
+        id: 'nextWorkspaceTabAlt',
+        defaultBinding: 'Ctrl+PageDown',
+        macDefaultBinding: '',
+        webDefaultBinding: '',
+        label: 'Next workspace tab (alt)',
+        leadsToPane: true,
+        leavesEditor: true,
+        worksInFields: true,
+      },
+      {
+        id: 'previousWorkspaceTabAlt',
+        defaultBinding: 'Ctrl+PageUp',
+        macDefaultBinding: '',
+        webDefaultBinding: '',
+        label: 'Previous workspace tab (alt)',
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
@@ -807,12 +922,14 @@ export const commandTable = [
       {
         id: 'moveWorkspaceTabLeft',
         defaultBinding: 'Mod+Shift+PageUp',
+        macDefaultBinding: 'Mod+Ctrl+Shift+[',
         webDefaultBinding: 'Mod+Alt+Shift+PageUp',
         worksInFields: true,
       },
       {
         id: 'moveWorkspaceTabRight',
         defaultBinding: 'Mod+Shift+PageDown',
+        macDefaultBinding: 'Mod+Ctrl+Shift+]',
         webDefaultBinding: 'Mod+Alt+Shift+PageDown',
         worksInFields: true,
       },
@@ -822,7 +939,7 @@ export const commandTable = [
     group: 'navigation',
     scope: 'explorerTree',
     commands: [
-      { id: 'renameExplorerRow', defaultBinding: 'F2' },
+      { id: 'renameExplorerRow', defaultBinding: 'F2', macDefaultBinding: 'Mod+Ctrl+E' },
       {
         id: 'newExplorerProjectItem',
         defaultBinding: 'Mod+N',
@@ -877,7 +994,12 @@ export const commandTable = [
       { id: 'inboxToggleChecked', defaultBinding: 'X', label: 'Toggle inbox selection' },
       { id: 'inboxExtendNext', defaultBinding: 'Shift+J', label: 'Extend inbox selection down' },
       { id: 'inboxExtendPrevious', defaultBinding: 'Shift+K', label: 'Extend inbox selection up' },
-      { id: 'inboxCheckGroup', defaultBinding: 'Ctrl+A', label: 'Select inbox group' },
+      {
+        id: 'inboxCheckGroup',
+        defaultBinding: 'Ctrl+A',
+        macDefaultBinding: 'Mod+A',
+        label: 'Select inbox group',
+      },
       { id: 'inboxClearChecked', defaultBinding: 'Escape', label: 'Clear inbox selection' },
       { id: 'inboxGroupBy', defaultBinding: 'G', label: 'Group and sort inbox' },
       { id: 'inboxFilterProjects', defaultBinding: '/', label: 'Filter inbox projects' },
@@ -956,6 +1078,7 @@ export const commandTable = [
       {
         id: 'openTerminalCommandSuggestion',
         defaultBinding: 'Ctrl+I',
+        macDefaultBinding: 'Mod+I',
         label: 'Suggest terminal command',
         onlyByKey: true,
       },
@@ -982,12 +1105,14 @@ export const commandTable = [
       {
         id: 'nextAiThreadTab',
         defaultBinding: 'Ctrl+PageDown',
+        macDefaultBinding: 'Mod+Alt+]',
         webDefaultBinding: 'Mod+Alt+PageDown',
         leadsToPane: true,
       },
       {
         id: 'previousAiThreadTab',
         defaultBinding: 'Ctrl+PageUp',
+        macDefaultBinding: 'Mod+Alt+[',
         webDefaultBinding: 'Mod+Alt+PageUp',
         leadsToPane: true,
       },
@@ -1094,12 +1219,21 @@ export const commandTable = [
         label: 'Focus pending AI request',
         onlyByKey: true,
       },
-      { id: 'closeAiThreadTab', defaultBinding: 'Ctrl+F4', webDefaultBinding: '' },
-      { id: 'renameAiThread', defaultBinding: 'F2' },
+      {
+        id: 'closeAiThreadTab',
+        defaultBinding: 'Ctrl+F4',
+        macDefaultBinding: 'Mod+Ctrl+W',
+        webDefaultBinding: '',
+      },
+      { id: 'renameAiThread', defaultBinding: 'F2', macDefaultBinding: 'Mod+Ctrl+E' },
       { id: 'focusAiPrompt', defaultBinding: 'Mod+L', webDefaultBinding: 'Mod+Alt+Shift+L', onlyByKey: true },
-      { id: 'previousAiTurn', defaultBinding: 'Alt+PageUp' },
-      { id: 'nextAiTurn', defaultBinding: 'Alt+PageDown' },
-      { id: 'jumpToLatestAiOutput', defaultBinding: 'Alt+End' },
+      { id: 'previousAiTurn', defaultBinding: 'Alt+PageUp', macDefaultBinding: 'Mod+Ctrl+ArrowUp' },
+      { id: 'nextAiTurn', defaultBinding: 'Alt+PageDown', macDefaultBinding: 'Mod+Ctrl+ArrowDown' },
+      {
+        id: 'jumpToLatestAiOutput',
+        defaultBinding: 'Alt+End',
+        macDefaultBinding: 'Mod+Ctrl+Shift+ArrowDown',
+      },
     ],
   },
   {
@@ -1175,6 +1309,7 @@ export const commandTable = [
       {
         id: 'openGitCommitPane',
         defaultBinding: 'Mod+Shift+G',
+        macDefaultBinding: 'Ctrl+Shift+G',
         webDefaultBinding: 'Mod+Alt+G',
         worksInFields: true,
       },
@@ -1184,14 +1319,21 @@ export const commandTable = [
   {
     group: 'git',
     scope: 'gitChangeList',
-    commands: [{ id: 'toggleGitChangeStaged', defaultBinding: 'Alt+S', label: 'Stage or unstage change' }],
+    commands: [
+      {
+        id: 'toggleGitChangeStaged',
+        defaultBinding: 'Alt+S',
+        macDefaultBinding: 'Mod+Ctrl+S',
+        label: 'Stage or unstage change',
+      },
+    ],
   },
   {
     group: 'git',
     scope: 'gitPane',
     commands: [
-      { id: 'stageAllGitChanges', defaultBinding: 'Alt+Shift+S' },
-      { id: 'unstageAllGitChanges', defaultBinding: 'Alt+Shift+U' },
+      { id: 'stageAllGitChanges', defaultBinding: 'Alt+Shift+S', macDefaultBinding: 'Mod+Ctrl+Shift+S' },
+      { id: 'unstageAllGitChanges', defaultBinding: 'Alt+Shift+U', macDefaultBinding: 'Mod+Ctrl+Shift+U' },
     ],
   },
   {
@@ -1240,17 +1382,42 @@ export const commandTable = [
     group: 'git',
     scope: 'gitDiff',
     commands: [
-      { id: 'gitDiffNextFile', defaultBinding: 'Alt+J', label: 'Next file in diff' },
-      { id: 'gitDiffPreviousFile', defaultBinding: 'Alt+K', label: 'Previous file in diff' },
+      {
+        id: 'gitDiffNextFile',
+        defaultBinding: 'Alt+J',
+        macDefaultBinding: 'Mod+Ctrl+J',
+        label: 'Next file in diff',
+      },
+      {
+        id: 'gitDiffPreviousFile',
+        defaultBinding: 'Alt+K',
+        macDefaultBinding: 'Mod+Ctrl+K',
+        label: 'Previous file in diff',
+      },
       {
         id: 'gitDiffJumpToFile',
         defaultBinding: 'Mod+P',
         webDefaultBinding: 'Mod+Alt+P',
         label: 'Jump to file in diff',
       },
-      { id: 'gitDiffNextHunk', defaultBinding: 'Alt+Shift+N', label: 'Next change in diff' },
-      { id: 'gitDiffPreviousHunk', defaultBinding: 'Alt+Shift+P', label: 'Previous change in diff' },
-      { id: 'gitDiffToggleFileCollapsed', defaultBinding: 'Alt+O', label: 'Collapse or expand file in diff' },
+      {
+        id: 'gitDiffNextHunk',
+        defaultBinding: 'Alt+Shift+N',
+        macDefaultBinding: 'Mod+Ctrl+Shift+N',
+        label: 'Next change in diff',
+      },
+      {
+        id: 'gitDiffPreviousHunk',
+        defaultBinding: 'Alt+Shift+P',
+        macDefaultBinding: 'Mod+Ctrl+Shift+P',
+        label: 'Previous change in diff',
+      },
+      {
+        id: 'gitDiffToggleFileCollapsed',
+        defaultBinding: 'Alt+O',
+        macDefaultBinding: 'Mod+Ctrl+O',
+        label: 'Collapse or expand file in diff',
+      },
       { id: 'gitDiffExpandAllFiles', label: 'Expand all files in diff' },
       { id: 'gitDiffCollapseAllFiles', label: 'Collapse all files in diff' },
       { id: 'gitDiffOpenFileHistory', label: 'Open history of file in diff' },
@@ -1264,10 +1431,11 @@ export const commandTable = [
       {
         id: 'toggleGitDiffViewMode',
         defaultBinding: 'Alt+Shift+V',
+        macDefaultBinding: 'Mod+Ctrl+Shift+V',
         label: 'Toggle unified / side-by-side diff',
       },
       { id: 'copyGitCommitHash', defaultBinding: 'Mod+Shift+C', webDefaultBinding: 'Mod+Alt+Shift+C' },
-      { id: 'refreshGitPane', defaultBinding: 'Alt+Shift+R' },
+      { id: 'refreshGitPane', defaultBinding: 'Alt+Shift+R', macDefaultBinding: 'Mod+Ctrl+Shift+R' },
     ],
   },
   {
@@ -1295,11 +1463,36 @@ export const commandTable = [
     scope: 'gitConflictEditor',
     heardLocally: true,
     commands: [
-      { id: 'gitConflictPreviousConflict', defaultBinding: 'Alt+P', label: 'Previous conflict' },
-      { id: 'gitConflictNextConflict', defaultBinding: 'Alt+N', label: 'Next conflict' },
-      { id: 'gitConflictAcceptOurs', defaultBinding: 'Alt+O', label: 'Use ours for the active conflict' },
-      { id: 'gitConflictAcceptTheirs', defaultBinding: 'Alt+T', label: 'Use theirs for the active conflict' },
-      { id: 'gitConflictAcceptBoth', defaultBinding: 'Alt+B', label: 'Keep both for the active conflict' },
+      {
+        id: 'gitConflictPreviousConflict',
+        defaultBinding: 'Alt+P',
+        macDefaultBinding: 'Mod+Ctrl+P',
+        label: 'Previous conflict',
+      },
+      {
+        id: 'gitConflictNextConflict',
+        defaultBinding: 'Alt+N',
+        macDefaultBinding: 'Mod+Ctrl+N',
+        label: 'Next conflict',
+      },
+      {
+        id: 'gitConflictAcceptOurs',
+        defaultBinding: 'Alt+O',
+        macDefaultBinding: 'Mod+Ctrl+O',
+        label: 'Use ours for the active conflict',
+      },
+      {
+        id: 'gitConflictAcceptTheirs',
+        defaultBinding: 'Alt+T',
+        macDefaultBinding: 'Mod+Ctrl+T',
+        label: 'Use theirs for the active conflict',
+      },
+      {
+        id: 'gitConflictAcceptBoth',
+        defaultBinding: 'Alt+B',
+        macDefaultBinding: 'Mod+Ctrl+B',
+        label: 'Keep both for the active conflict',
+      },
       { id: 'gitConflictAcceptAllOurs', label: 'Use ours for all conflicts' },
       { id: 'gitConflictAcceptAllTheirs', label: 'Use theirs for all conflicts' },
       { id: 'gitConflictAcceptAllBoth', label: 'Keep both for all conflicts' },
@@ -1324,13 +1517,34 @@ export const commandTable = [
     group: 'git',
     scope: 'pullRequestDiff',
     commands: [
-      { id: 'pullRequestDiffNextFile', defaultBinding: 'Alt+J', label: 'Next file in pull request' },
-      { id: 'pullRequestDiffPreviousFile', defaultBinding: 'Alt+K', label: 'Previous file in pull request' },
-      { id: 'pullRequestDiffNextThread', defaultBinding: 'Alt+N', label: 'Next review thread' },
-      { id: 'pullRequestDiffPreviousThread', defaultBinding: 'Alt+P', label: 'Previous review thread' },
+      {
+        id: 'pullRequestDiffNextFile',
+        defaultBinding: 'Alt+J',
+        macDefaultBinding: 'Mod+Ctrl+J',
+        label: 'Next file in pull request',
+      },
+      {
+        id: 'pullRequestDiffPreviousFile',
+        defaultBinding: 'Alt+K',
+        macDefaultBinding: 'Mod+Ctrl+K',
+        label: 'Previous file in pull request',
+      },
+      {
+        id: 'pullRequestDiffNextThread',
+        defaultBinding: 'Alt+N',
+        macDefaultBinding: 'Mod+Ctrl+N',
+        label: 'Next review thread',
+      },
+      {
+        id: 'pullRequestDiffPreviousThread',
+        defaultBinding: 'Alt+P',
+        macDefaultBinding: 'Mod+Ctrl+P',
+        label: 'Previous review thread',
+      },
       {
         id: 'pullRequestDiffToggleViewed',
         defaultBinding: 'Alt+V',
+        macDefaultBinding: 'Mod+Ctrl+V',
         label: 'Mark pull request file as viewed',
       },
     ],
@@ -1339,7 +1553,12 @@ export const commandTable = [
     group: 'git',
     scope: 'pullRequestPane',
     commands: [
-      { id: 'pullRequestDiffRefresh', defaultBinding: 'Alt+Shift+R', label: 'Refresh pull request' },
+      {
+        id: 'pullRequestDiffRefresh',
+        defaultBinding: 'Alt+Shift+R',
+        macDefaultBinding: 'Mod+Ctrl+Shift+R',
+        label: 'Refresh pull request',
+      },
     ],
   },
   {
@@ -1352,15 +1571,22 @@ export const commandTable = [
         webDefaultBinding: 'Mod+Alt+P',
         label: 'Jump to file in pull request',
       },
-      { id: 'pullRequestDiffNextHunk', defaultBinding: 'Alt+Shift+N', label: 'Next change in pull request' },
+      {
+        id: 'pullRequestDiffNextHunk',
+        defaultBinding: 'Alt+Shift+N',
+        macDefaultBinding: 'Mod+Ctrl+Shift+N',
+        label: 'Next change in pull request',
+      },
       {
         id: 'pullRequestDiffPreviousHunk',
         defaultBinding: 'Alt+Shift+P',
+        macDefaultBinding: 'Mod+Ctrl+Shift+P',
         label: 'Previous change in pull request',
       },
       {
         id: 'pullRequestDiffToggleFileCollapsed',
         defaultBinding: 'Alt+O',
+        macDefaultBinding: 'Mod+Ctrl+O',
         label: 'Collapse or expand pull request file',
       },
       { id: 'pullRequestDiffExpandAllFiles', label: 'Expand all pull request files' },
@@ -1374,16 +1600,19 @@ export const commandTable = [
       {
         id: 'pullRequestSemanticChangesNextGroup',
         defaultBinding: 'Alt+J',
+        macDefaultBinding: 'Mod+Ctrl+J',
         label: 'Next group in semantic changes',
       },
       {
         id: 'pullRequestSemanticChangesPreviousGroup',
         defaultBinding: 'Alt+K',
+        macDefaultBinding: 'Mod+Ctrl+K',
         label: 'Previous group in semantic changes',
       },
       {
         id: 'pullRequestSemanticChangesOpenGroupList',
         defaultBinding: 'Alt+G',
+        macDefaultBinding: 'Mod+Ctrl+G',
         label: 'Open semantic review group list',
       },
     ],
@@ -1395,15 +1624,27 @@ export const commandTable = [
       {
         id: 'pullRequestReviewToggleThreadResolved',
         defaultBinding: 'Alt+X',
+        macDefaultBinding: 'Mod+Ctrl+X',
         label: 'Resolve or unresolve review thread',
       },
-      { id: 'pullRequestReviewReplyToThread', defaultBinding: 'Alt+R', label: 'Reply to review thread' },
+      {
+        id: 'pullRequestReviewReplyToThread',
+        defaultBinding: 'Alt+R',
+        macDefaultBinding: 'Mod+Ctrl+R',
+        label: 'Reply to review thread',
+      },
       {
         id: 'pullRequestDiffToggleResolvedThreads',
         defaultBinding: 'Alt+H',
+        macDefaultBinding: 'Mod+Ctrl+H',
         label: 'Show or hide resolved review threads',
       },
-      { id: 'pullRequestDiffOpenCommentsList', defaultBinding: 'Alt+L', label: 'Open review comments list' },
+      {
+        id: 'pullRequestDiffOpenCommentsList',
+        defaultBinding: 'Alt+L',
+        macDefaultBinding: 'Mod+Ctrl+L',
+        label: 'Open review comments list',
+      },
       { id: 'pullRequestReviewSubmitComment', label: 'Submit review as comment', onlyByKey: true },
       { id: 'pullRequestReviewApprove', label: 'Submit review: approve', onlyByKey: true },
       { id: 'pullRequestReviewRequestChanges', label: 'Submit review: request changes', onlyByKey: true },
@@ -1428,6 +1669,7 @@ export const commandTable = [
       {
         id: 'pullRequestNextTab',
         defaultBinding: 'Ctrl+PageDown',
+        macDefaultBinding: 'Mod+Alt+]',
         webDefaultBinding: 'Mod+Alt+PageDown',
         label: 'Next pull request tab',
         leadsToPane: true,
@@ -1435,11 +1677,17 @@ export const commandTable = [
       {
         id: 'pullRequestPreviousTab',
         defaultBinding: 'Ctrl+PageUp',
+        macDefaultBinding: 'Mod+Alt+[',
         webDefaultBinding: 'Mod+Alt+PageUp',
         label: 'Previous pull request tab',
         leadsToPane: true,
       },
-      { id: 'pullRequestComment', defaultBinding: 'Alt+C', label: 'Comment on pull request' },
+      {
+        id: 'pullRequestComment',
+        defaultBinding: 'Alt+C',
+        macDefaultBinding: 'Mod+Ctrl+C',
+        label: 'Comment on pull request',
+      },
     ],
   },
   {
@@ -1535,13 +1783,18 @@ export const commandTable = [
       { id: 'copyAutomationNode', defaultBinding: 'Mod+C' },
       { id: 'pasteAutomationNode', defaultBinding: 'Mod+V', onlyByKey: true },
       { id: 'fitAutomationView', defaultBinding: 'Shift+1', label: 'Fit automation canvas to view' },
-      { id: 'tidyAutomationGraph', defaultBinding: 'Alt+Shift+F' },
+      { id: 'tidyAutomationGraph', defaultBinding: 'Alt+Shift+F', macDefaultBinding: 'Mod+Ctrl+Shift+F' },
       { id: 'toggleAutomationEnabled', label: 'Enable or disable automation' },
       { id: 'openAutomationDebugRuns' },
       { id: 'zoomInAutomationCanvas', label: 'Zoom automation canvas in' },
       { id: 'zoomOutAutomationCanvas', label: 'Zoom automation canvas out' },
       { id: 'disconnectAutomationNode' },
-      { id: 'renameAutomation', defaultBinding: 'F2', label: 'Edit automation details' },
+      {
+        id: 'renameAutomation',
+        defaultBinding: 'F2',
+        macDefaultBinding: 'Mod+Ctrl+E',
+        label: 'Edit automation details',
+      },
       { id: 'openAutomationDiagnostics' },
     ],
   },

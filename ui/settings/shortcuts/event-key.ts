@@ -46,8 +46,28 @@ export type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey
  */
 export const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
 
-export function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
-  if (code === 'Backquote' || (altKey && platform === 'mac')) return null
+const typesWithAltGraph = (event: KeyEvent) =>
+  event.key.length === 1 && !!event.getModifierState?.('AltGraph')
+/** The last pressed key of those that type further characters: the left Alt key has the name "Alt", AltGr has "AltGraph". */
+let lastAltKey = 'AltGraph'
+/** Remembers whether Alt or AltGr was pressed last. Call it for each key press. */
+export function noteAltKey({ key }: Pick<KeyboardEvent, 'key'>): void {
+  if (/^Alt(Graph)?$/.test(key)) lastAltKey = key
+}
+/**
+ * Returns the modifiers that are held for a shortcut. AltGr isn't one: it types characters such as "@" or "{". On Windows, Ctrl with
+ * the left Alt key types them, too, and the browser reports both alike. But there, a shortcut is meant.
+ */
+export function getHeldModifiers(event: KeyEvent): { ctrl: boolean; alt: boolean; meta: boolean } {
+  const { altKey, ctrlKey, metaKey: meta } = event
+  if (altKey !== ctrlKey || !typesWithAltGraph(event)) return { ctrl: ctrlKey, alt: altKey, meta }
+  const isShortcut = lastAltKey === 'Alt'
+  return { ctrl: isShortcut, alt: isShortcut, meta }
+}
+export function typedSymbol(event: KeyEvent, platform: ShortcutPlatform): string | null {
+  const { key, code } = event
+  const isShiftedByAlt = getHeldModifiers(event).alt && (platform === 'mac' || typesWithAltGraph(event))
+  if (code === 'Backquote' || isShiftedByAlt) return null
   return /^[!-~]$/.test(key) && !/[a-z0-9]/i.test(key) ? key : null
 }
 /**
@@ -67,7 +87,8 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   if (code === 'Backquote') return '`'
   const name = normalizeShortcutKeyName(event.key)
   if (name && !NO_KEYS.has(name) && /^([A-Z0-9]|[A-Z][a-zA-Z0-9]+)$/.test(name)) return name
-  if (/^Digit\d$/.test(code)) return code.slice(5)
+  const isAltGraph = typesWithAltGraph(event) && !getHeldModifiers(event).alt
+  if (/^Digit\d$/.test(code) && !isAltGraph) return code.slice(5)
   if (typesPlus(event)) return '='
   const letter = latinLetter(event)
   const symbol = letter ? null : typedSymbol(event, platform)
@@ -80,14 +101,9 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   if (/^Key[A-Z]$/.test(code)) return code.slice(3)
   return punctuation?.[0] ?? name
 }
-/**
- * Returns the number of a key that chooses from a numbered list. On French keyboards that is also "&" on the key of 1, but not "é" on
- * that of 2, which begins a word.
- */
+/** Returns the digit that was typed, for choosing from a numbered list. Shift may be held, because French keyboards need it. */
 export function getNumberOfKey(event: KeyEvent): number | null {
-  const { altKey, ctrlKey, key, metaKey, shiftKey } = event
-  const isDigit = /^\d$/.test(key)
-  if (altKey || ctrlKey || metaKey || (shiftKey && !isDigit) || /^\p{L}$/u.test(key)) return null
-  const name = getEventShortcutKey(event) ?? ''
-  return /^\d$/.test(name) ? Number(name) : null
+  const { ctrl, alt, meta } = getHeldModifiers(event)
+  if (ctrl || alt || meta || !/^\p{Nd}$/u.test(event.key)) return null
+  return Number(getEventShortcutKey(event))
 }

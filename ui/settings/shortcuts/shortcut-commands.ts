@@ -33,6 +33,10 @@ export function getShortcutScope(id: string): ShortcutScopeName | null {
 export function isLocallyHandledShortcut(id: string): boolean {
   return commandsById.get(id)?.heardLocally ?? false
 }
+/** Whether a terminal's program gets the shortcut, whichever keys that has. */
+export function isLeftToPrograms(id: string): boolean {
+  return commandsById.get(id)?.terminal === 'program'
+}
 
 export const goToSpaceShortcutIds = ([1, 2, 3, 4, 5, 6, 7, 8] as const).map(n => `goToSpace${n}` as const)
 /**

@@ -38,6 +38,14 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
   const undo = handledAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
+  // Closes what is on top: the inbox, then a pane above the workspace, then the tab. A web page closes alone, as in a browser, because
+  // the others beside it may hold forms.
+  const closeTab = handledAction(store, () => {
+    if (store.inboxOpen.value) return store.setInboxOpen(false)
+    if (store.isGlanceOpen.value) return store.dismissGlance()
+    return closePageInHand() ?? (closeThreadInHand() || store.closeCurrentTab())
+  })
+  const redoStep = () => isWorkspaceCovered(store) || redo()
   return {
     commandPalette() {
       if (palette.open) palette.closePalette()
@@ -51,7 +59,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = (store, target
       void undoOfferedSince(state, 0)?.()
       return true
     },
-    redo: () => isWorkspaceCovered(store) || redo(),
+    redo: redoStep,
+    redoAlt: redoStep,
     captureAnnotatedScreenshot() {
       requestCapture()
       return true
@@ -71,13 +80,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = (store, target
       return store.newWorkspace()
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
-    // Closes what is on top: the inbox, then a pane above the workspace, then the tab. A web page closes alone, as in a browser, because
-    // the others beside it may hold forms.
-    closeCurrentTab: handledAction(store, () => {
-      if (store.inboxOpen.value) return store.setInboxOpen(false)
-      if (store.isGlanceOpen.value) return store.dismissGlance()
-      return closePageInHand() ?? (closeThreadInHand() || store.closeCurrentTab())
-    }),
+    closeCurrentTab: closeTab,
+    closeCurrentTabAlt: closeTab,
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }
 }

@@ -1,6 +1,6 @@
 import { createSharedComposable } from '@vueuse/core'
 import { onMounted, onScopeDispose, reactive, type Ref, toRefs, type ToRefs } from 'vue'
-import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getHostPlatform } from '@/platform/host-system.ts'
 import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 
@@ -15,15 +15,6 @@ export interface WindowChrome extends ToRefs<WindowChromeState> {
   handleClose: () => Promise<void>
   handleMinimize: () => Promise<void>
   handleToggleMaximize: () => Promise<void>
-}
-
-/** "macos", "windows", "linux" or "unknown". */
-export function getHostPlatform(): string {
-  try {
-    return getActivePlatformAdapter().app.hostPlatform || 'unknown'
-  } catch {
-    return 'unknown'
-  }
 }
 
 /**

@@ -13,6 +13,7 @@ import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisi
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { copyText } from '@/platform/clipboard.ts'
+import { getHostPlatform } from '@/platform/host-system.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { keepText } from '@/store/app/kept-texts.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
@@ -27,6 +28,14 @@ import { createUnheardWords } from './unheard-words.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
 
 const RECENT_ROWS = 200
+
+/** Returns the texts that terminals send for certain keys on this system. */
+const getKeyTexts = (): Readonly<Record<string, string>> => ({
+  // Programs use it for undo or comments.
+  'Ctrl+/': '\x1f',
+  // Shells move by a word.
+  ...(getShortcutPlatform() === 'mac' && { 'Alt+ArrowLeft': '\x1bb', 'Alt+ArrowRight': '\x1bf' }),
+})
 
 export interface TerminalEmulatorOptions {
   paneId: string
@@ -228,17 +237,18 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   }
   /**
    * Ctrl+V pastes, as in the composer. The browser does this if the widget ignores the key. A full-screen program gets the key
-   * itself.
+   * itself, except on Windows, where Ctrl+V pastes in all programs.
    */
   function pastes(event: KeyboardEvent): boolean {
-    const isMeant = keyEventMatchesBinding(event, 'Ctrl+V')
-    return isMeant && getShortcutPlatform() !== 'mac' && terminal.value?.buffer.active.type === 'normal'
+    if (getShortcutPlatform() === 'mac' || !keyEventMatchesBinding(event, 'Ctrl+V')) return false
+    return getHostPlatform() === 'windows' || terminal.value?.buffer.active.type === 'normal'
   }
-  /** Programs use Ctrl+/ for undo or comments, but the widget doesn't send it. */
-  function sendsSlash(event: KeyboardEvent): boolean {
-    if (!keyEventMatchesBinding(event, 'Ctrl+/')) return false
+  /** Sends keys that the widget doesn't send, or not as shells know them. */
+  function sendsItself(event: KeyboardEvent): boolean {
+    const text = Object.entries(getKeyTexts()).find(([keys]) => keyEventMatchesBinding(event, keys))?.[1]
+    if (!text) return false
     event.preventDefault()
-    sendTerminalInput('\x1f')
+    sendTerminalInput(text)
     return true
   }
   /** Returns true if the key was handled here, so that the program must not get it. */
@@ -251,7 +261,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     }
     if (event.type !== 'keydown') return false
     if (!handleShortcutEvent(event, { inTerminal: true, hasProgram: hasReader() }))
-      return pastes(event) || sendsSlash(event)
+      return pastes(event) || sendsItself(event)
     event.stopPropagation()
     return true
   }

@@ -15,9 +15,9 @@ import {
   watch,
 } from 'vue'
 import { LANDED_TEXT } from '@/commands/shortcuts/landing.ts'
-import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { state } from '@/store/app/state.ts'
 import { useTerminalTheme } from '@/store/terminals/terminal-colors.ts'
+import { pasteIntoTerminal } from './terminal-clipboard-keys.ts'
 import { createOutputQueue, type OutputQueue } from './output-turns.ts'
 import { canDrawFast, keepStyleSheets, measureApart, moveScrollBarOnce } from './terminal-drawing.ts'
 import { blinkCursor } from './terminal-cursor.ts'
@@ -196,11 +196,12 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   function paste(event: ClipboardEvent): void {
     event.preventDefault()
     event.stopPropagation()
-    const text = cleanPastedText(event.clipboardData?.getData('text/plain') ?? '')
-    if (readOnly) return
-    if (text) terminal.value?.paste(text)
+    const widget = terminal.value
+    if (readOnly || !widget || !event.clipboardData) return
+    const text = event.clipboardData.getData('text/plain')
+    if (text) void pasteIntoTerminal(widget, text)
     // A program that accepts pictures reads the clipboard itself when it gets Ctrl+V.
-    else if (event.clipboardData?.files.length) terminal.value?.input('\x16')
+    else if (event.clipboardData.files.length) widget.input('\x16')
   }
 
   // The widget itself can't be scrolled with a finger.

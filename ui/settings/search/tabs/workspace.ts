@@ -7,6 +7,7 @@ import {
   terminalLinkEditorOptions,
 } from '../../setting-options.ts'
 import { PANE_TEMPLATE_KINDS, TEMPLATE_APPLY_MODES } from '../../values/pane-policies.ts'
+import { isMacPlatform } from '../../shortcuts/binding-text.ts'
 import {
   makeSettingsFieldId,
   settingMemberTracker,
@@ -52,7 +53,11 @@ export function generalEntries({ isRemoteControlClient }: SettingsSearchContext)
       [
         'glance-click',
         'A click opens panes in',
-        { keys: ['glanceByDefault'], description: 'Alt+click does the other one.', keywords: ['workspace'] },
+        {
+          keys: ['glanceByDefault'],
+          description: `${isMacPlatform() ? 'Option-click' : 'Alt+click'} does the other one.`,
+          keywords: ['workspace'],
+        },
       ],
       [
         'glance-expand',

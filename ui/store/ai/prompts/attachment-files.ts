@@ -36,7 +36,7 @@ export async function fileToAttachment(file: File): Promise<AiAttachment> {
   const path = (await getActivePlatformAdapter().files.getPathForFile(file)) || null
   if (!path && file.size > ATTACHMENT_INLINE_LIMIT)
     throw new Error(
-      `Attachment "${name}" is too large (${attachmentSizeText(file.size)}). Drop the file from your file manager instead of pasting.`,
+      `Attachment "${name}" is too large (${attachmentSizeText(file.size)}). Drop the file here instead of pasting it.`,
     )
   const mimeType = mimeTypeOf(file) || mimeTypeForName(name, kind)
   const given = { kind, name, mimeType, size: file.size, path }

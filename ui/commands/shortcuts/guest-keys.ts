@@ -1,8 +1,9 @@
 import type { GuestKeys } from '@shared/browser-views.ts'
 import { onScopeDispose } from 'vue'
-import { getEventShortcutKey } from '@/settings/shortcuts/event-key.ts'
+import { isMacPlatform } from '@/settings/shortcuts/binding-text.ts'
 import { leaveFullScreen } from '@/platform/guest-views.ts'
-import { getBrowserViewApi } from './browser-views.ts'
+import { getBrowserViewApi } from '@/store/browser-views/browser-views.ts'
+import { keyEventMatchesBinding } from './key-events.ts'
 
 /** Commands for the browser shortcuts. If one returns false, it did nothing, and the key is handled as in any other pane. */
 interface BrowserCommands {
@@ -10,16 +11,23 @@ interface BrowserCommands {
   back: () => unknown
   forward: () => unknown
   address: () => unknown
+  /** Opens the developer tools for the page. */
+  tools: () => unknown
 }
 
+/** Returns the keys that browsers have for a page on this system. */
+const getBrowserKeys = (): Record<keyof BrowserCommands, readonly string[]> => ({
+  reload: ['F5', 'Shift+F5', 'Mod+F5', 'Mod+R', 'Mod+Shift+R'],
+  address: ['Mod+L'],
+  ...(isMacPlatform()
+    ? { back: ['Mod+[', 'Mod+ArrowLeft'], forward: ['Mod+]', 'Mod+ArrowRight'], tools: ['F12', 'Mod+Alt+I'] }
+    : { back: ['Alt+ArrowLeft'], forward: ['Alt+ArrowRight'], tools: ['F12', 'Mod+Shift+I'] }),
+})
 function commandOf(keys: GuestKeys): keyof BrowserCommands | null {
-  const { altKey, ctrlKey, metaKey, shiftKey } = keys
-  const name = getEventShortcutKey(keys)
-  const isMain = (ctrlKey || metaKey) && !altKey
-  if (name === 'F5' || (isMain && name === 'R')) return 'reload'
-  if (isMain && !shiftKey && name === 'L') return 'address'
-  if (altKey && !ctrlKey && !metaKey && name === 'ArrowLeft') return 'back'
-  return altKey && !ctrlKey && !metaKey && name === 'ArrowRight' ? 'forward' : null
+  const found = Object.entries(getBrowserKeys()).find(([, known]) =>
+    known.some(binding => keyEventMatchesBinding(keys, binding)),
+  )
+  return (found?.[0] as keyof BrowserCommands | undefined) ?? null
 }
 
 /**

@@ -1,10 +1,7 @@
-import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
-import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
-import { hasOpenDialog } from '@/components/Common/Kit/open-layers.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
+import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
+import type { ShortcutHandlerGroup } from './types.ts'
 
-/** Parts of the window, in the order in which F6 visits them. */
+/** Parts of the window, in the order in which they are visited. */
 const PARTS = [
   'nav[aria-label="Project spaces"]',
   '[data-inbox-overlay] [aria-label="Inbox"]',
@@ -17,7 +14,7 @@ const PARTS = [
   '[data-pane-focus-target][data-shortcut-scope="emptyPane"]',
   '.velmora-toast-overlay:has(li)',
 ]
-/** Elements that get the focus when F6 enters a part of the window. The first one found is taken. */
+/** Elements that get the focus when a part of the window is entered. The first one found is taken. */
 const FIRST_STOPS = [
   '[data-inbox-key][tabindex="0"]',
   '[data-shortcut-scope="aiPendingInput"]',
@@ -41,13 +38,11 @@ function enterNotice(): boolean {
   return !!next
 }
 
-/**
- * F6 moves the focus to the next part of the window, also from text fields and terminals; Shift+F6 to the previous one. F8
- * focuses the actions of toasts.
- */
-export function useWindowParts(): void {
-  const { activePaneId, requestPaneFocus } = useVelmora()
-  const bindings = useShortcutBindings()
+/** Creates the handlers that move the focus between the parts of the window, and to the actions of toasts. */
+export const createWindowPartShortcutHandlers: ShortcutHandlerGroup = ({
+  activePaneId,
+  requestPaneFocus,
+}) => {
   const places = new Map<string, HTMLElement>()
   const shown = () =>
     PARTS.flatMap(selector => {
@@ -84,16 +79,18 @@ export function useWindowParts(): void {
       if (enter(parts[next]!)) return
     }
   }
-  takeKeys(event => {
-    const { altKey, ctrlKey, key, metaKey, shiftKey } = event
-    if (!(key === 'F6' || key === 'F8') || ctrlKey || altKey || metaKey) return false
-    // A command with this key takes precedence.
-    if (Object.values(bindings.value).some(keys => keys && keyEventMatchesBinding(event, keys))) return false
-    // A full-screen program in a terminal may use these keys itself.
-    if (document.activeElement?.closest('[data-fills-screen]')) return false
-    if (key === 'F8' ? !enterNotice() : hasOpenDialog()) return false
-    event.preventDefault()
-    if (key === 'F6') moveToPart(shiftKey)
-    return true
-  })
+  /** A full-screen program in a terminal may use these keys itself. */
+  const unlessProgram = (act: () => boolean) => () =>
+    !document.activeElement?.closest('[data-fills-screen]') && act()
+  const toPart = (isBack: boolean) =>
+    unlessProgram(() => {
+      if (areShortcutsBlockedByModal()) return false
+      moveToPart(isBack)
+      return true
+    })
+  return {
+    focusNextWindowPart: toPart(false),
+    focusPreviousWindowPart: toPart(true),
+    focusNotice: unlessProgram(enterNotice),
+  }
 }

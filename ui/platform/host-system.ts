@@ -1,0 +1,21 @@
+import { getActivePlatformAdapter } from './backend-bridge.ts'
+import type { PlatformAdapter } from './platform-adapter.ts'
+
+type HostPlatform = PlatformAdapter['app']['hostPlatform']
+
+/** Returns the operating system on which Orvo runs. A paired phone may have another one. */
+export function getHostPlatform(): HostPlatform {
+  try {
+    return getActivePlatformAdapter().app.hostPlatform || 'unknown'
+  } catch {
+    return 'unknown'
+  }
+}
+
+/** Returns what the system calls its file manager. */
+export function getFileManagerName(): string {
+  return (
+    { macos: 'Finder', windows: 'File Explorer', linux: null, unknown: null }[getHostPlatform()] ??
+    'file manager'
+  )
+}
