@@ -134,6 +134,12 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
       output,
     )
   const unreadable = /^error: open\("(.+)"\): Permission denied$/m.exec(output)?.[1]
+  if (unreadable && process.platform === 'win32')
+    return new GitError(
+      `Git can't read ${unreadable}, because another program has it open. Close that program, then try again. If the file should stay out of commits, add it to .gitignore.`,
+      undefined,
+      output,
+    )
   if (unreadable)
     return new GitError(
       `Git can't read ${unreadable}. If a container or sudo made it, run in a terminal: sudo chown "$USER" ${quoteWord(resolve(cwd, unreadable))}. If it should stay out of commits, add it to .gitignore.`,
