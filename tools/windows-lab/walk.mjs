@@ -142,7 +142,7 @@ const steps = {
     await until(async () => !(await isFree(PORT)), 'Nothing serves')
     const asked = await quit()
     // The terminal from above stands at its prompt.
-    if (!asked.includes('serve') || asked.includes('Terminal')) throw new Error(`It asks: ${asked}`)
+    if (!/^[^•]*• serve[^•]*$/.test(asked)) throw new Error(`It asks: ${asked}`)
     await until(() => isFree(PORT), 'The port is taken')
     await open()
     await page.getByRole('treeitem', { name: 'serve' }).click()
