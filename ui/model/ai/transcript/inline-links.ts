@@ -99,7 +99,7 @@ export function linkifyRenderedMarkdown(
       const isCut =
         (start === 0 && isCutOff(node, nodes[index - 1], 'before')) ||
         (offset === node.data.length && isCutOff(node, nodes[index + 1], 'after'))
-      const reference = isCut ? null : parseFileReference(text)
+      const reference = isCut ? null : (parseFileReference(text) ?? segment.link)
       const decision = decide(reference)
       return decision.kind === 'link'
         ? createFileLinkAnchor(document, { ...reference!, path: decision.path }, text)
