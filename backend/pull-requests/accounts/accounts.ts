@@ -343,11 +343,12 @@ export class ForgeAccounts {
       return null
     })
     if (!connected) return null
-    const { login } = connected
+    const { account, login } = connected
     // Git needs a user name as well. Most forges accept any name together with a token.
     const username = use.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
     const [inAddress] = /^https?:\/\/[^/@]*:[^/]+@[^/]+\//.exec(use.url ?? '') ?? []
-    return { origin: webBase(use), username, token: login.token, inAddress }
+    const isNamed = URL.canParse(use.url ?? '') && isCalled(new URL(use.url!).username, account)
+    return { origin: webBase(use), username, token: login.token, person: account.login, isNamed, inAddress }
   }
 
   /** Records that the forge has refused a token, or that the token works again. */
