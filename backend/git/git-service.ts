@@ -7,7 +7,13 @@ import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
-import { findRefusedToken, type GitLogin, isPushUnnamed, isRefused } from './remote-logins.ts'
+import {
+  explainExpiredLogin,
+  findRefusedToken,
+  type GitLogin,
+  isRefused,
+  mayPushAs,
+} from './remote-logins.ts'
 import { gitClient } from './git-client.ts'
 import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
@@ -108,9 +114,10 @@ export function createGitService(
     try {
       return await gitClient.run(name, request)
     } catch (error) {
-      const mayTry = (READS.has(name) ? isRefused : isPushUnnamed)(error as Error)
-      const logins = mayTry ? await findLogins(request.cwd) : []
-      if (!logins.length || remoteStop.getStore()?.aborted) throw error
+      const found = isRefused(error as Error) ? await findLogins(request.cwd) : []
+      const logins = READS.has(name) ? found : found.filter(login => mayPushAs(login, error as Error))
+      if (!logins.length || remoteStop.getStore()?.aborted)
+        throw READS.has(name) ? error : explainExpiredLogin(error, found)
       const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
       return await gitClient.run(name, withThem).catch((refusal: unknown) => {
         throw findRefusedToken(refusal, logins) ?? refusal

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { cloneRepository } from './clone-repository.ts'
-import { type GitLogin, isRefused, runAtForge, withLogins } from './remote-logins.ts'
+import { type GitLogin, isRefused, mayPushAs, runAtForge, withLogins } from './remote-logins.ts'
 import { fetchFrom } from './remote-names.ts'
 import { fetchRepository } from './remotes.ts'
 import { TestRepository } from './test-repository.ts'
@@ -71,4 +71,14 @@ test('a fetch tells that a remote asks for a login, even if another one fails af
   repo.git('remote', 'add', 'origin', `${login.origin}/app.git`)
   repo.git('remote', 'add', 'unreachable', 'http://127.0.0.1:4/app.git')
   await expect(fetchRepository({ cwd: repo.cwd, limit: 1 })).rejects.toSatisfy(isRefused)
+})
+
+test.each([
+  ['https://forge.test asks for a login', true],
+  ['https://ann@forge.test asks for a login', true],
+  ['https://bob@forge.test asks for a login', false],
+  ["fatal: Authentication failed for 'https://forge.test/app.git/'", false],
+])('after "%s", a push may be tried again as ann: %s', (message, isAllowed) => {
+  const login = { origin: 'https://forge.test', username: 'oauth2', token: 'fresh', person: 'ann' }
+  expect(mayPushAs(login, { message })).toBe(isAllowed)
 })

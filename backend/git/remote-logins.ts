@@ -10,6 +10,10 @@ export interface GitLogin {
   origin: string
   username: string
   token: string
+  /** Whose account it is, as the forge names them. */
+  person?: string
+  /** Whether the remote's address names this person, as in "https://ann@forge.example/". */
+  isNamed?: boolean
   /**
    * The remote's address without its path, if it holds a user name and a password, as in "https://ann:secret@forge.example/". Git would
    * use only these, and never ask for the token.
@@ -70,11 +74,32 @@ export const isRefused = (error: Partial<GitError>): boolean =>
   SIGNED_OUT.test(textOf(error)) ||
   NO_ACCESS.test(textOf(error))
 /**
- * Tells if the remote has refused a push before it knew whose it was. Only then it may be tried again with a forge account. Otherwise,
- * the push of one person would be repeated as another one's.
+ * Tells if a push that the remote has refused may be tried again with a forge account. That is only so if nobody was named yet, or
+ * the account's own person. Otherwise, the push of one person would be repeated as another one's.
  */
-export const isPushUnnamed = (error: Partial<GitError>): boolean =>
-  error.reason !== 'noPushRight' && SIGNED_OUT.test(textOf(error)) && !/\b403\b/.test(textOf(error))
+export function mayPushAs({ isNamed, person = '' }: GitLogin, error: Partial<GitError>): boolean {
+  const text = textOf(error)
+  if (error.reason === 'noPushRight' || /\b403\b/.test(text)) return false
+  const [, address = ''] = /(\S+) asks for a login/.exec(text) ?? []
+  if (!address) return isNamed === true && SIGNED_OUT.test(text)
+  const named = URL.canParse(address) ? decodeURIComponent(new URL(address).username) : ''
+  return !named || named.toLowerCase() === person.toLowerCase()
+}
+/**
+ * Explains the refusal of a login that git has kept for a remote, and that has probably expired. Git forgets it then, so that the next
+ * push is made with the forge account: the person has to know that, as it may be another one. Returns other errors as they are.
+ */
+export function explainExpiredLogin(error: unknown, logins: readonly GitLogin[]): unknown {
+  const address = /Authentication failed for '([^'\n]+)'/.exec(textOf(error as GitError))?.[1]
+  if (!address) return error
+  const { host } = new URL(address)
+  const person = logins.find(({ origin }) => new URL(origin).host === host)?.person
+  const orAccount = person ? `, or push again as ${person}, your account there` : ''
+  return new KnownError(
+    `${host} no longer accepts the login that Git has kept. Sign in anew in a terminal${orAccount}.`,
+    'needsTerminal',
+  )
+}
 
 /**
  * Explains the remote's refusal of an account's token, which has probably expired. Null if the error has another cause, such as a
@@ -110,8 +135,8 @@ export async function runAtForge(
   try {
     return await first()
   } catch (error) {
-    const mayTry = (isPush ? isPushUnnamed : isRefused)(error as GitError)
-    if (remoteStop.getStore()?.aborted || !mayTry) throw error
+    const mayTry = isPush ? mayPushAs(login, error as GitError) : isRefused(error as GitError)
+    if (remoteStop.getStore()?.aborted || !mayTry) throw isPush ? explainExpiredLogin(error, [login]) : error
     return await second().catch((later: unknown) => {
       // The token's refusal tells more than that of the own login. But any other failure is the remote's answer to a login that it
       // accepts, such as a deleted branch.

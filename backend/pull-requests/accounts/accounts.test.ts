@@ -1,7 +1,13 @@
 import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { DEFAULT_FORGE_REF } from '@shared/forge-refs.ts'
+import { openDatabase } from '../../storage/database.ts'
+import { migrations } from '../../storage/migrations.ts'
+import { putProject } from '../../workspace/app-data.ts'
 import type { Backend } from '../../service.ts'
 import { ForgeAccounts } from './accounts.ts'
 import { readCliHosts, readCliLogin } from './command-line-clients.ts'
@@ -12,6 +18,11 @@ vi.mock('../git/pull-client.ts', () => ({
   },
 }))
 afterEach(() => vi.unstubAllEnvs())
+function openSample(folder: string) {
+  const database = openDatabase(join(folder, 'data'), migrations, () => {})
+  onTestFinished(() => database.close())
+  return database
+}
 
 test("the person stays signed in with GitHub's client when it can't list its hosts without a network", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-accounts-'))
@@ -23,7 +34,7 @@ test("the person stays signed in with GitHub's client when it can't list its hos
   vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
   // Nothing listens there.
   vi.stubEnv('ORVO_GITHUB_ADDRESS', 'http://127.0.0.1:4')
-  const database = { documents: { list: () => [] } }
+  const database = openSample(folder)
   const accounts = new ForgeAccounts({ folder, database, emit() {} } as unknown as Backend)
   const hosts = async () => {
     await accounts.refresh({ forge: 'github', instance: 'github.com' }).catch(() => {})
@@ -41,3 +52,61 @@ test("the person stays signed in with GitHub's client when it can't list its hos
   answer('echo "You are not logged in"')
   expect(await hosts()).toEqual([])
 })
+
+test.each(['the settings', "GitHub's client"])(
+  'projects keep the account that they work with when another one is added in %s',
+  async added => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-accounts-'))
+    const signIn = (name: string) =>
+      writeFileSync(
+        join(folder, 'gh'),
+        `#!/bin/sh\n[ "$2" = token ] && echo token-of-${name} || echo ${name && 'github.com'}\n`,
+        { mode: 0o755 },
+      )
+    const forge = createServer(({ headers }, response) => {
+      const [, login] = /token-of-(\w+)/.exec(headers.authorization ?? '') ?? []
+      response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ login }))
+    })
+    onTestFinished(() => void forge.close())
+    await new Promise<void>(done => forge.listen(0, '127.0.0.1', done))
+    vi.stubEnv('ORVO_GITHUB_ADDRESS', `http://127.0.0.1:${(forge.address() as AddressInfo).port}`)
+    vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+    const database = openSample(folder)
+    for (const id of ['shop', 'new'])
+      putProject(database.documents, { id, path: join(folder, id), name: id, scriptGroups: [] })
+    const open = () => {
+      const accounts = new ForgeAccounts({ folder, database, emit() {} } as unknown as Backend)
+      accounts.findUsers = async () => ['shop']
+      return accounts
+    }
+    const github = DEFAULT_FORGE_REF
+    const add = async (accounts: ForgeAccounts, login: string) => {
+      const viewer = { login, name: null, avatarUrl: null, scopes: null }
+      await accounts.add(github, { token: `token-of-${login}` }, viewer, 'pat')
+    }
+    const speakerIn = async (accounts: ForgeAccounts, id: string) => {
+      const use = { ...github, root: join(folder, id), url: 'https://github.com/acme/shop' }
+      return (await accounts.requireConnection(use, { isChange: true })).account.login
+    }
+
+    const inSettings = added === 'the settings'
+    signIn(inSettings ? 'ann' : '')
+    const before = open()
+    if (!inSettings) await add(before, 'ann')
+    expect(await speakerIn(before, 'shop')).toBe('ann')
+    if (inSettings) await add(before, 'bob')
+    else signIn('bob')
+    const accounts = inSettings ? before : open()
+    await accounts.list()
+    expect(await speakerIn(accounts, 'shop')).toBe('ann')
+    await expect(speakerIn(accounts, 'new')).rejects.toThrow('You have several accounts.')
+    accounts.setProjects(github, 'bob', ['new'])
+    expect(await speakerIn(accounts, 'new')).toBe('bob')
+    expect((await accounts.list()).map(({ login, projectIds }) => [login, projectIds])).toEqual(
+      expect.arrayContaining([
+        ['ann', ['shop']],
+        ['bob', ['new']],
+      ]),
+    )
+  },
+)

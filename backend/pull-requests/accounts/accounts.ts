@@ -32,6 +32,8 @@ import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 const KIND = 'forge-account'
 /** Records which account a project uses, by project and forge. */
 const CHOICE = 'forge-account-choice'
+/** Records the login that was the only one at a forge. The projects that it has served keep it when another one is added. */
+const ONLY = 'forge-account-only'
 /** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000
 const MAX_CHECKS = 20
@@ -119,6 +121,7 @@ export class ForgeAccounts {
       this.cli = { readAt: Date.now(), accounts, found: before }
       void accounts.then(found => {
         if (this.cli?.accounts === accounts) this.cli.found = found
+        for (const origin of this.usedForges()) void this.keepUsers(origin)
         const names = (list: CliAccount[]) => list.map(({ account }) => `${keyOf(account)} ${account.login}`)
         if (before && names(before).join() !== names(found).join()) this.tellChange(DEFAULT_FORGE_REF)
       })
@@ -182,7 +185,7 @@ export class ForgeAccounts {
     const all = [...this.stored(), ...cli].map(toRecord)
     const ids = listProjects(this.documents).map(({ id }) => id)
     return all.map(account => {
-      if (this.stored().filter(other => isSameForge(other, account)).length < 2) return account
+      if (this.accountsAt(account).length < 2) return account
       return { ...account, projectIds: ids.filter(id => isCalled(this.chosenFor(id, account), account)) }
     })
   }
@@ -199,6 +202,41 @@ export class ForgeAccounts {
     this.onChange(origin)
     this.tellChange(origin)
   }
+  /** Returns the person's accounts at a forge, wherever they come from. */
+  private accountsAt(origin: ForgeOrigin): StoredAccount[] {
+    const stored = this.stored().filter(known => isSameForge(known, origin))
+    const ofClients = (this.cli?.found ?? []).flatMap(({ account }) => {
+      const isOther = isSameForge(account, origin) && !stored.some(known => isCalled(account.login, known))
+      // A client may still have a token that the forge no longer accepts.
+      return isOther && !(stored.length && account.error) ? account : []
+    })
+    return [...stored, ...ofClients]
+  }
+  private usedForges(): ForgeRef[] {
+    const all = [...this.stored(), ...(this.cli?.found ?? []).map(({ account }) => account)]
+    return [
+      ...new Map(
+        all.map(({ forge, instance }) => [keyOf({ forge, instance }), { forge, instance }]),
+      ).values(),
+    ]
+  }
+  /**
+   * Lets the projects that have worked with the only account of a forge keep it, once there is a second one. Called whenever an
+   * account may have come or gone, also in a command-line client.
+   */
+  private async keepUsers(origin: ForgeRef): Promise<void> {
+    const logins = this.accountsAt(origin).map(({ login }) => login.toLowerCase())
+    const only = this.documents.get<string>(ONLY, keyOf(origin))
+    // While a client's forge can't be reached, it isn't known whose account that is.
+    if (logins.includes('') || (logins.length < 2 && only === logins[0])) return
+    if (logins.length === 1) return this.documents.put(ONLY, keyOf(origin), logins[0])
+    if (!only) return
+    for (const id of await this.findUsers(origin))
+      // A project may have been told to use an account that was removed, and is connected again now.
+      if (!logins.includes(this.chosenFor(id, origin)?.toLowerCase() ?? ''))
+        this.documents.put(CHOICE, `${id} ${keyOf(origin)}`, only)
+    this.documents.delete(ONLY, keyOf(origin))
+  }
   /**
    * Returns the login that is meant where the person has several accounts at a forge: the one that they have chosen for the project,
    * or else the one that the remote's address names, as in "https://ann@github.com/acme/app".
@@ -210,19 +248,15 @@ export class ForgeAccounts {
     return chosen || (URL.canParse(url) ? new URL(url).username : undefined)
   }
   /**
-   * Finds the stored account for a use. Undefined if it is that of a command-line client. Null if nothing tells which of several
-   * accounts is meant: any guess could show the work of one client under the name of another.
+   * Finds the account for a use. Undefined if the person has none there. Null if nothing tells which of several accounts is meant: any
+   * guess could show the work of one client under the name of another.
    */
-  private findStored(use: AccountUse): StoredAccount | undefined | null {
-    const all = this.stored().filter(known => isSameForge(known, use))
-    const login = this.wantedLogin(use)
-    const named = all.find(known => isCalled(login, known))
-    if (named) return named
-    const isOfClient = this.cli?.found?.some(
-      ({ account }) => isSameForge(account, use) && isCalled(login, account),
-    )
-    if (isOfClient) return undefined
-    return all.length > 1 && use.root ? null : all[0]
+  private findAccount(use: AccountUse): StoredAccount | undefined | null {
+    const all = this.accountsAt(use)
+    const [wanted, only] = [this.wantedLogin(use), this.documents.get<string>(ONLY, keyOf(use))]
+    const named = all.find(known => isCalled(wanted, known))
+    if (named || use.login) return named
+    return all.find(known => isCalled(only, known)) ?? (all.length > 1 && use.root ? null : all[0])
   }
   /** Returns the hosts where the person has an account. A remote at one of them belongs to a forge. */
   async origins(): Promise<ForgeRef[]> {
@@ -244,25 +278,28 @@ export class ForgeAccounts {
    */
   async connect(use: AccountUse, { isChange = false } = {}): Promise<Connected | null> {
     const wanted = this.wantedLogin(use)
-    const isStored = this.stored().some(known => isSameForge(known, use) && isCalled(wanted, known))
-    // The wanted account may be that of a command-line client.
-    if (wanted && !isStored) await this.findCli()
-    const account = this.findStored(use)
+    // The clients are slow without a network, and needn't be asked for an account that is stored here.
+    if (!this.stored().some(known => isSameForge(known, use) && isCalled(wanted, known))) await this.findCli()
+    const account = this.findAccount(use)
     if (account === null)
       throw new ForgeError(
         'undecided',
         `You have several accounts. Choose in Settings, “Integrations”, which one is for ${use.repoFullName ?? 'this project'}.`,
       )
-    const secret = account && this.secrets.get(recordOf(account))
-    if (account && secret) {
+    if (!account) return null
+    const secret = account.source === 'cli' ? null : this.secrets.get(recordOf(account))
+    if (secret) {
       const login = { token: secret, username: account.username }
       return { forge: this.adapter(account, login), account, login }
     }
-    // The token of a stored account may be lost. Nobody else's is used in its place.
-    const isMeant = (known: ForgeAccount) => isSameForge(known, use) && (!isStored || isCalled(wanted, known))
+    // The token of a stored account may be lost. Only a client in which the same person is signed in takes its place.
+    const isMeant = (known: ForgeAccount) =>
+      isSameForge(known, use) && known.login.toLowerCase() === account.login.toLowerCase()
     const found = (await this.findCli()).find(known => isMeant(known.account))
     const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
+    // Somebody else has signed in at the client a moment ago. That is another account.
+    if (found?.account.login && !isMeant(cli.account)) return await this.connect(use, { isChange })
     const login = { token: cli.token }
     return { forge: this.adapter(cli.account, login), account: cli.account, login }
   }
@@ -306,20 +343,19 @@ export class ForgeAccounts {
       return null
     })
     if (!connected) return null
-    const { login } = connected
+    const { account, login } = connected
     // Git needs a user name as well. Most forges accept any name together with a token.
     const username = use.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
     const [inAddress] = /^https?:\/\/[^/@]*:[^/]+@[^/]+\//.exec(use.url ?? '') ?? []
-    return { origin: webBase(use), username, token: login.token, inAddress }
+    const isNamed = URL.canParse(use.url ?? '') && isCalled(new URL(use.url!).username, account)
+    return { origin: webBase(use), username, token: login.token, person: account.login, isNamed, inAddress }
   }
 
   /** Records that the forge has refused a token, or that the token works again. */
   noteFault(use: AccountUse, error: string | null): void {
-    const account = this.findStored(use)
-    if (account === null) return
-    const cli = account ? undefined : this.cli?.found?.find(known => isSameForge(known.account, use))
-    const known = account ?? cli?.account
+    const known = this.findAccount(use)
     if (!known || (known.error ?? null) === error) return
+    const cli = this.cli?.found?.find(({ account }) => account === known)
     if (!cli) return this.put({ ...known, error })
     cli.account = { ...known, error }
     // Otherwise, the next look at the command-line clients would take the token for a valid one.
@@ -343,19 +379,17 @@ export class ForgeAccounts {
   async add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): Promise<void> {
     const { username } = login
     const { login: name, avatarUrl, scopes } = viewer
+    await this.findCli()
+    await this.keepUsers(origin)
     const others = this.stored().filter(known => isSameForge(known, origin))
     const before = others.find(known => isCalled(name, known))
-    // The projects that have worked with the only account so far keep it, except for those of an account that was removed and is
-    // connected again.
-    for (const id of others.length === 1 && !before ? await this.findUsers(origin) : [])
-      if (!isCalled(this.chosenFor(id, origin), viewer))
-        this.documents.put(CHOICE, `${id} ${keyOf(origin)}`, others[0]!.login)
     const { key } = before ?? (others.length ? { key: `${keyOf(origin)} ${name}` } : {})
     const account = { ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) }
     const stored = { ...account, ...(key && { key }) }
     this.secrets.set(recordOf(stored), login.token)
-    this.onChange(origin)
     this.put(stored)
+    await this.keepUsers(origin)
+    this.onChange(origin)
   }
   remove({ login, ...origin }: NamedForgeAccount): void {
     const all = this.stored().filter(known => isSameForge(known, origin))

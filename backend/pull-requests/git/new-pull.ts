@@ -13,7 +13,7 @@ import { remoteStop, whileStoppable } from '../../git/remote-stops.ts'
 import { GitError } from '../../git/git-error.ts'
 import { runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
-import { type GitLogin, isPushUnnamed, withLogins } from '../../git/remote-logins.ts'
+import { explainExpiredLogin, type GitLogin, mayPushAs, withLogins } from '../../git/remote-logins.ts'
 import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
 
 const MAX_COMMITS = 250
@@ -146,7 +146,8 @@ export async function pushHead({
   const { root } = await requireRepository(cwd)
   await whileStoppable(branchPlace(cwd, branch), () =>
     publish(root, branch).catch(async (error: GitError) => {
-      if (!login || remoteStop.getStore()?.aborted || !isPushUnnamed(error)) throw error
+      if (!login || remoteStop.getStore()?.aborted || !mayPushAs(login, error))
+        throw explainExpiredLogin(error, login ? [login] : [])
       await withLogins([login], () => publish(root, branch))
     }),
   )
