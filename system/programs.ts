@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import { existsSync, readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { promisify } from 'node:util'
 import { isProgram } from './before-build.mjs'
@@ -20,6 +22,20 @@ export function findProgram(command: string): string | null {
       if (isProgram(path)) return path
     }
   return null
+}
+
+/**
+ * Finds a program that an application of macOS brings along. `name` is how the application's name begins: some have their edition or
+ * version behind it. The shortest name is that of the usual one.
+ */
+export function findInApplications(name: string, program: string): string | null {
+  if (process.platform !== 'darwin') return null
+  const found = [join(homedir(), 'Applications'), '/Applications'].flatMap(folder => {
+    const names = existsSync(folder) ? readdirSync(folder).filter(one => one.startsWith(name)) : []
+    const usualFirst = names.toSorted((one, other) => one.length - other.length)
+    return usualFirst.map(one => join(folder, one, 'Contents', program))
+  })
+  return found.find(isProgram) ?? null
 }
 
 /** Whether macOS has only a placeholder for this command. Calling it opens a dialog each time, to install the developer tools. */

@@ -1,4 +1,13 @@
-import { chmodSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -21,6 +30,29 @@ test.runIf(process.platform === 'linux')('reports when the desktop cannot open a
   }
   await expect(openWith('exit 3')).rejects.toThrow('No program was found that opens')
   await expect(openWith('exit 0')).resolves.toBeNull()
+})
+
+test('on macOS, an editor opens the line by the command that its application brings along', async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-mac-')))
+  const opened = join(home, 'opened')
+  for (const name of ['Cursor', 'Visual Studio Code - Insiders', 'Visual Studio Code']) {
+    const programs = join(home, 'Applications', `${name}.app`, 'Contents/Resources/app/bin')
+    mkdirSync(programs, { recursive: true })
+    writeFileSync(join(programs, 'code'), `#!/bin/sh\necho "${name}: $*" > "${opened}"\n`, { mode: 0o755 })
+  }
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('PATH', '/bin')
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+    rmSync(home, { recursive: true })
+  })
+  const backend = { database: { documents: { get: () => ({}) } } } as unknown as Backend
+  const request = { path: home, line: 12, column: null }
+  await createOpenHandlers(backend).open_in_editor!({ request })
+  const read = () => readFileSync(opened, { encoding: 'utf8', flag: 'a+' })
+  await expect.poll(read).toBe(`Visual Studio Code: --goto ${home}:12\n`)
 })
 
 const PROJECT_FILES = ['run.command', 'run.bat', 'run.desktop', 'run', 'main.c', 'picture.png', 'read.md']

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
 import { launch, openBySystem, viewerOf } from '@system/opening.ts'
-import { findProgram } from '@system/programs.ts'
+import { findInApplications, findProgram } from '@system/programs.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 
@@ -41,6 +41,30 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
 const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
 
+/** Where each editor has its command within its application on macOS, and how that one's name begins. */
+const IN_APPLICATIONS: Readonly<Record<string, [name: string, program: string]>> = {
+  code: ['Visual Studio Code', 'Resources/app/bin/code'],
+  'code-insiders': ['Visual Studio Code - Insiders', 'Resources/app/bin/code'],
+  codium: ['VSCodium', 'Resources/app/bin/codium'],
+  cursor: ['Cursor', 'Resources/app/bin/cursor'],
+  zed: ['Zed', 'MacOS/cli'],
+  idea: ['IntelliJ IDEA', 'MacOS/idea'],
+  webstorm: ['WebStorm', 'MacOS/webstorm'],
+  phpstorm: ['PhpStorm', 'MacOS/phpstorm'],
+  pycharm: ['PyCharm', 'MacOS/pycharm'],
+  rubymine: ['RubyMine', 'MacOS/rubymine'],
+  clion: ['CLion', 'MacOS/clion'],
+  goland: ['GoLand', 'MacOS/goland'],
+  rider: ['Rider', 'MacOS/rider'],
+  sublime: ['Sublime Text', 'SharedSupport/bin/subl'],
+}
+/** Finds the command of an editor. On macOS, most people have only its application, and no command in `PATH`. */
+function findEditor(id: string): string | null {
+  const found = findProgram(PROGRAMS[id] ?? id)
+  const [name, program] = IN_APPLICATIONS[id] ?? []
+  return found ?? (name && program ? findInApplications(name, program) : null)
+}
+
 /** Replaces "~" by the home folder, because programs often print paths in that way. */
 export function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
@@ -66,7 +90,7 @@ export function createOpenHandlers(backend: Backend): Handlers {
       const choice = String(readSettings(backend.database.documents).terminalLinkEditor ?? 'auto')
       const wanted = choice === 'auto' ? Object.keys(EDITORS) : [choice]
       for (const id of wanted) {
-        const program = EDITORS[id] && findProgram(PROGRAMS[id] ?? id)
+        const program = EDITORS[id] && findEditor(id)
         if (program) {
           await launch(program, EDITORS[id]!(place))
           return null

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openBackend, type TellPage } from '../service.ts'
 import { createProjectCandidates } from './project-candidates.ts'
@@ -10,6 +10,10 @@ test('repositories that the computer finds are told to its own window, and to no
   mkdirSync(join(folder, 'code', 'shop', '.git'), { recursive: true })
   vi.stubEnv('ORVO_DATA', join(folder, 'data'))
   const [window, phone] = [vi.fn<TellPage>(), vi.fn<TellPage>()]
+  // macOS asks the person for a permission for each of its folders with photos and films.
+  for (const path of ['Pictures/old', 'code/Pictures'])
+    mkdirSync(join(folder, path, '.git'), { recursive: true })
+  vi.stubEnv('HOME', folder)
   const backend = openBackend(window)
   backend.connect({ device: 'phone' }, phone)
   onTestFinished(() => {
@@ -19,6 +23,8 @@ test('repositories that the computer finds are told to its own window, and to no
   })
   // The host asks without naming a page.
   await createProjectCandidates(backend).discover_project_candidates!({ roots: [join(folder, 'code')] })
+  const { candidates } = (await createProjectCandidates(backend).discover_project_candidates!({}))!
+  expect(candidates.map(({ path }) => basename(path)).toSorted()).toEqual(['Pictures', 'shop'])
   await expect.poll(() => window.mock.calls.map(([event]) => event)).toContain('onboarding:candidate-logo')
   expect(phone).not.toHaveBeenCalled()
 })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 import { toRealPath } from '@system/places.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
@@ -28,8 +28,15 @@ async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R
   return results
 }
 
-/** Finds the repositories in a folder and below it. Within a repository, the search ends. */
-async function findRepositories(root: string): Promise<string[]> {
+/** Folders of macOS with photos and films. Reading one there asks the person for a permission that nothing here needs. */
+const isMedia = (folder: string): boolean =>
+  dirname(folder) === toRealPath(homedir()) && /^(Pictures|Music|Movies)$/.test(basename(folder))
+
+/**
+ * Finds the repositories in a folder and below it. Within a repository, the search ends. `refused` gets the folders that the person
+ * doesn't let Orvo read, as macOS asks them. Folders of other users fail with another code.
+ */
+async function findRepositories(root: string, refused: string[]): Promise<string[]> {
   const found: string[] = []
   let folders = [root]
   let left = MAX_FOLDERS
@@ -37,10 +44,16 @@ async function findRepositories(root: string): Promise<string[]> {
     const looked = folders.slice(0, Math.max(0, left))
     left -= looked.length
     const inner = await inBatches(looked, async folder => {
-      const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+      const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'EPERM') refused.push(folder)
+        return []
+      })
       const inside = entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
       if (!inside.includes('.git'))
-        return inside.filter(name => !FOREIGN.test(name)).map(name => join(folder, name))
+        return inside
+          .filter(name => !FOREIGN.test(name))
+          .map(name => join(folder, name))
+          .filter(path => !isMedia(path))
       found.push(folder)
       return []
     })
@@ -98,12 +111,14 @@ export function createProjectCandidates(backend: Backend): Handlers {
       const scanId = randomUUID()
       const roots = named.map(root => toRealPath(root))
       const added = new Set(listProjects(backend.database.documents).map(({ path }) => path))
-      const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
+      const refused: string[] = []
+      const found = await Promise.all(roots.map(root => findRepositories(root, refused)))
+      const paths = [...new Set(found.flat())]
       const candidates = await inBatches(paths, path => describe(path, added))
       candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
       // The events must come after the answer, because the page wouldn't know yet what they belong to.
       setTimeout(() => void tellDetails(scanId, candidates, from), 0)
-      return { scanId, roots, candidates }
+      return { scanId, roots, candidates, refused }
     },
   }
 }

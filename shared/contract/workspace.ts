@@ -174,7 +174,8 @@ export interface WorkspaceCommands {
   /** Searches these folders for repositories, or else the usual ones. */
   discover_project_candidates: Command<
     { roots?: string[] },
-    { scanId: string; roots: string[]; candidates: OnboardingCandidate[] }
+    /** `refused` are folders that the person doesn't let Orvo read. */
+    { scanId: string; roots: string[]; candidates: OnboardingCandidate[]; refused: string[] }
   >
   scan_project: Command<{ projectId: string }, AppDataChange>
   remove_project: Command<{ projectId: string }, AppDataChange>

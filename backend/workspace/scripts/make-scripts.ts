@@ -12,8 +12,13 @@ export const makeScripts: ScriptSource = {
       lines.flatMap(line => /^\.PHONY\s*:(.*)/.exec(line)?.[1]!.trim().split(/\s+/) ?? []).filter(Boolean),
     )
     const names = [...new Set(lines.flatMap(line => TARGETS.exec(line)?.[1]!.split(/\s+/) ?? []))]
-    // If the file names phony targets (those that create no file), only these are offered as scripts.
-    const tasks = names.filter(name => phony.has(name))
-    return { scripts: namedScripts('make', tasks.length ? tasks : names.filter(name => !name.includes('.'))) }
+    // A target with an extension is a file that others need, unless the Makefile says that it creates none. Many files say that only
+    // of some of their tasks.
+    return {
+      scripts: namedScripts(
+        'make',
+        names.filter(name => phony.has(name) || !name.includes('.')),
+      ),
+    }
   },
 }

@@ -41,8 +41,8 @@ test.each<Case>([
   [
     'only tasks where a Makefile names them',
     makeScripts,
-    '.PHONY: all test\nall: app.o\napp.o: app.c\n\tcc\ntest:\n\ttrue',
-    ['make all', 'make test'],
+    '.PHONY: all test.all\nall: app.o\napp.o: app.c\n\tcc\ntest.all:\n\ttrue\ndeploy:\n\ttrue',
+    ['make all', 'make test.all', 'make deploy'],
   ],
   [
     'no assignments of a Makefile',

@@ -1,4 +1,5 @@
 import type { OnboardingCandidate } from '@shared/contract/workspace.ts'
+import { nameFew } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef } from 'vue'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
@@ -66,6 +67,8 @@ export function useProjectCandidateDiscovery(
       for (const { path } of found.candidates) scanOf.set(path, found.scanId)
       join(found.roots)
       onFound(found.candidates)
+      if (found.refused.length)
+        error.value = `Your system doesn’t let Orvo read ${nameFew(found.refused)}. Allow it in the system’s settings for privacy to find projects there.`
       const waiting = early
       early = []
       for (const detail of waiting) change(...detail)
