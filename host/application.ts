@@ -10,6 +10,7 @@ import { createArtifactEventsHub } from './artifact-views/artifact-events-hub.ts
 import { serveArtifacts } from './artifact-views/artifact-protocol.ts'
 import { askBeforeClosing } from './closing.ts'
 import { createExtensionProtocolHandler } from './extension-frames/extension-protocol.ts'
+import { removeBrowserLaunchers } from './launchers.ts'
 import { registerLinkHandler } from './link-handler.ts'
 import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
@@ -32,6 +33,7 @@ import {
   RENDERER_URL,
 } from './sidecar-process.ts'
 import { readFirstState } from './first-state.ts'
+import { keepOwnBrowserNew } from './own-browser.ts'
 import { createScreenshotTaker } from './screenshots/capture.ts'
 import { createScreenshotKey } from './screenshots/screenshot-key.ts'
 import { Sidecar } from './sidecar.ts'
@@ -186,6 +188,7 @@ async function open({ profile, address, argv, place, called, onSecond, onSignal 
       // Waits for a limited time, because a browser that hangs never answers.
       await Promise.race([closed, new Promise(late => setTimeout(late, CLOSING_MS))])
       await runtime.quit()
+      removeBrowserLaunchers()
       // A backend that is just being rebuilt must not start any more.
       stopSidecarReload?.()
       await sidecar.stop()
@@ -242,6 +245,7 @@ async function open({ profile, address, argv, place, called, onSecond, onSignal 
   })
   void mainWindow.closed.then(quit)
 
+  keepOwnBrowserNew(place.browser, join(here, '..', '..'))
   if (isDev && !place.headless) await mainWindow.toggleDevTools()
   const endpoint = process.env.ORVO_TEST_ENDPOINT
   if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())

@@ -21,13 +21,18 @@ test.each([
   expect(desktopEntry(['/usr/bin/node', path])).toContain(`\nExec=/usr/bin/node ${quoted} %u\n`)
 })
 
-test.each([
-  ['to Orvo', process.execPath],
-  ['also after its Node.js was removed', '/opt/node-22.1/bin/node'],
-])('a link is passed on correctly %s', (_, node) => {
+const REMOVED = '/opt/node-22.1/bin/node'
+const FISH = findProgram('fish')
+test.each<[string, string, string]>([
+  ['to Orvo', process.execPath, '/bin/sh'],
+  ['also after its Node.js was removed', REMOVED, '/bin/bash'],
+  ...(FISH ? [['to the Node.js that fish finds', REMOVED, FISH] as [string, string, string]] : []),
+])('a link is passed on correctly %s', (_, node, shell) => {
   const odd = `/home/a b/it's "$(reboot)\`/100%/main.js`
   const launcher = linkLauncher([node, '-p', 'JSON.stringify(process.argv.slice(1))', odd])
-  const printed = execFileSync('/bin/sh', ['-c', launcher, 'open-link.sh', 'orvo://a?b=c&d=$e'])
+  const printed = execFileSync('/bin/sh', ['-c', launcher, 'open-link.sh', 'orvo://a?b=c&d=$e'], {
+    env: { ...process.env, SHELL: shell },
+  })
   expect(JSON.parse(String(printed))).toEqual([odd, 'orvo://a?b=c&d=$e'])
 })
 

@@ -1,18 +1,14 @@
 import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { APP_LINK_SCHEME } from '@shared/app-links.ts'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
 import { desktopLauncher, START_OR_SUCCESSOR, withoutTerminal } from '@system/own-start.ts'
-import { applicationData } from '@system/places.ts'
 import { quoteWord } from '@system/shells.ts'
+import { installOnMac, installOnWindows } from './launchers.ts'
 import { write } from './runtime/browser/browser-profile.ts'
 
 const ENTRY = 'orvo-links.desktop'
-const REGISTER_ON_MAC =
-  '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister'
 const MIME_TYPE = `x-scheme-handler/${APP_LINK_SCHEME}`
 
 /**
@@ -41,43 +37,6 @@ export function linkLauncher(command: string[]): string {
   return `exec ${words.map(quoteWord).join(' ')} "$@"\n`
 }
 
-/** Source of an AppleScript application, as macOS passes links only to applications. */
-export function linkApplicationSource(command: string[]): string {
-  const words = command.map(word => `quoted form of "${word.replace(/["\\]/g, '\\$&')}"`).join(' & " " & ')
-  const start = (link: string) => `do shell script ${words}${link} & " >/dev/null 2>&1 &"`
-  return `on open location link
-  ${start(' & " " & quoted form of link')}
-end open location
-on run
-  ${start('')}
-end run
-`
-}
-/** Creates the AppleScript application and registers it for links, unless it exists already for the same command. */
-async function registerOnMac(command: string[]): Promise<void> {
-  const folder = join(applicationData(), 'Orvo')
-  const [bundle, source] = [join(folder, 'Orvo.app'), join(folder, 'open-link.applescript')]
-  if (!write(source, linkApplicationSource(command)) && existsSync(bundle)) return
-  const run = promisify(execFile)
-  await run('osacompile', ['-o', bundle, source])
-  const entries = {
-    CFBundleIdentifier: 'app.orvo.Orvo',
-    LSUIElement: true,
-    CFBundleURLTypes: [{ CFBundleURLName: 'Orvo', CFBundleURLSchemes: [APP_LINK_SCHEME] }],
-  }
-  for (const [name, value] of Object.entries(entries))
-    await run('plutil', [
-      '-replace',
-      name,
-      '-json',
-      JSON.stringify(value),
-      join(bundle, 'Contents', 'Info.plist'),
-    ])
-  // The application is signed again, because the changes have made its signature invalid.
-  await run('codesign', ['--force', '--sign', '-', bundle])
-  await run(REGISTER_ON_MAC, ['-f', bundle])
-}
-
 interface WindowIdentity {
   /** Icon for the desktop's menu and window list. */
   icon: string
@@ -104,9 +63,11 @@ export function registerLinkHandler(host: string[], { icon, windowClass }: Windo
   const failed = (error: Error | null) => {
     if (error) console.error('[links] some programs may not open orvo: links with Orvo:', error.message)
   }
-  if (process.platform === 'win32')
+  if (process.platform === 'win32') {
     for (const entry of registryEntries(command)) execFile('reg', ['add', ...entry, '/f'], failed)
-  if (process.platform === 'darwin') registerOnMac(command).catch(failed)
+    installOnWindows(command, icon).catch(failed)
+  }
+  if (process.platform === 'darwin') installOnMac(command, icon).catch(failed)
   if (process.platform !== 'linux') return
   try {
     write(launcher, linkLauncher(command))

@@ -1,12 +1,19 @@
 import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
-import { BrowserMissingError } from '@system/browsers.ts'
+import {
+  BrowserMissingError,
+  findBrowser,
+  findRule,
+  forgetChoice,
+  ownBrowserFolder,
+} from '@system/browsers.mjs'
+import { leaveConsole } from '@system/own-start.ts'
 import { leaveNpm, leaveTerminal, setOwnShell } from '@system/person-environment.ts'
 import { applicationData } from '@system/places.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
-import { ForeignLockError, refuseOtherComputer } from './runtime/browser/profile-lock.ts'
+import { ForeignLockError, ProfileInUseError, refuseOtherComputer } from './runtime/browser/profile-lock.ts'
 import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
 import { isDev } from './sidecar-process.ts'
 
@@ -26,6 +33,7 @@ function profileFolder(): string {
 }
 
 async function main(): Promise<void> {
+  if (leaveConsole()) return
   let end = (): void => process.exit(130)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => end())
   leaveNpm()
@@ -63,14 +71,27 @@ async function main(): Promise<void> {
   })
 }
 
+/** Explains that the person's organisation doesn't let the browser show Orvo's window, and has the next `npm start` offer another. */
+function explainRule(rule: string): string {
+  const { path } = findBrowser()
+  const what = `The rules of your organisation for the browser ${path} keep it from showing Orvo's window: "${rule}" forbids that a program leads its pages.`
+  if (path.startsWith(ownBrowserFolder()))
+    return `${what} Ask who manages this computer to allow that for "Chrome for Testing", which has rules of its own.`
+  if (process.env.ORVO_BROWSER) return `${what} Name another one in the variable ORVO_BROWSER, or remove it.`
+  forgetChoice()
+  return `${what} Run "npm start" in a terminal, in the folder with Orvo's code: it offers another browser.`
+}
+
 const UNWRITABLE = /^(EACCES|EPERM|EROFS|ENOSPC):/
 /** A sentence for errors that the person can fix; null for others. */
 function explain(error: unknown): string | null {
-  const isExplained = [BrowserMissingError, InstanceSilentError, ForeignLockError].some(
+  const isExplained = [BrowserMissingError, ForeignLockError, InstanceSilentError, ProfileInUseError].some(
     kind => error instanceof kind,
   )
   if (isExplained) return (error as Error).message
   const message = toErrorMessage(error)
+  const rule = findRule(message)
+  if (rule) return explainRule(rule)
   // After a single start with `sudo`, some of the person's files can belong to root.
   if (UNWRITABLE.test(message))
     return `Orvo can't use its own data: ${message}\nMake sure that everything in its data folder is yours, not root's, and that the disk has free space. Then start it again.`

@@ -1,4 +1,5 @@
-import { cpSync, existsSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, rmdirSync, rmSync } from 'node:fs'
+import { moveSync } from '@system/files.ts'
 
 type Migration = 'target-exists' | 'no-legacy' | 'moved' | 'copied' | 'failed'
 
@@ -16,7 +17,7 @@ export function copyProfile(legacy: string, target: string): void {
   const staging = `${target}.migrating-${process.pid}`
   try {
     cpSync(legacy, staging, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true })
-    renameSync(staging, target)
+    moveSync(staging, target)
   } catch (error) {
     rmSync(staging, { recursive: true, force: true })
     throw error
@@ -29,7 +30,7 @@ export function migrateLegacyProfile(legacy: string, target: string): Migration 
   if (!existsSync(legacy)) return 'no-legacy'
   try {
     if (existsSync(target)) rmdirSync(target)
-    renameSync(legacy, target)
+    moveSync(legacy, target)
     console.warn(`[profile] moved ${legacy} to ${target}`)
     return 'moved'
   } catch (renameError) {

@@ -1,5 +1,6 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { moveSync } from '@system/files.ts'
 import type { PlacementReport } from './page-placement.ts'
 import { type AppWindow, type Bounds, FIRST_BOUNDS, fitToScreen, type Runtime } from './runtime/index.ts'
 
@@ -26,7 +27,7 @@ function readPlacement(profile: string): Placement | null {
 function writePlacement(profile: string, placement: Placement): void {
   const file = join(profile, 'window.json')
   writeFileSync(`${file}.new`, JSON.stringify(placement))
-  renameSync(`${file}.new`, file)
+  moveSync(`${file}.new`, file)
 }
 
 /** Opens the main window at its last position, and saves changes of it. */

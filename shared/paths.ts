@@ -3,9 +3,14 @@ export const withoutTrailingSeparators = (path: string): string => path.replace(
 export const isSameFolder = (a: string, b: string): boolean =>
   withoutTrailingSeparators(a) === withoutTrailingSeparators(b)
 
+/** Whether a path begins with a drive, or names a folder in the network as Windows does. */
+export const isWindowsPath = (path: string): boolean => /^(?:[a-z]:(?:[/\\]|$)|\\\\)/i.test(path)
+/** Whether a path doesn't depend on the working folder. People and agents also write it with `~`. */
+export const isAbsolutePath = (path: string): boolean =>
+  /^(?:\/|~(?:[/\\]|$))/.test(path) || isWindowsPath(path)
+
 /** Makes Windows paths comparable, because Windows accepts both separators and ignores case. */
-const toComparable = (path: string) =>
-  /^([a-z]:[/\\]|\\\\)/i.test(path) ? path.replaceAll('/', '\\').toLowerCase() : path
+const toComparable = (path: string) => (isWindowsPath(path) ? path.replaceAll('/', '\\').toLowerCase() : path)
 
 /** The path relative to a folder, with slashes. Empty for the folder itself, null for a path outside. */
 export function getRelativePath(path: string, root: string): string | null {

@@ -45,6 +45,23 @@ export async function viewerOf(path: string): Promise<[program: string, ...args:
   return editor ? ['gtk-launch', editor, real] : null
 }
 
+/** Source of a script that names the application in which macOS opens an address. */
+const ASK_MAC = `ObjC.import('AppKit')
+const run = ([url]) =>
+  ObjC.unwrap($.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(url)).path)`
+
+/**
+ * The command that opens an address with the person's own program for it. On macOS, `open` gives it to any running copy of that
+ * program. If Orvo's window is one, the address would come back to Orvo without end. Started by itself, the program passes it on to
+ * the copy that has the person's profile.
+ */
+export async function openerOfAddress(url: string, drawsWindow: string): Promise<[string, ...string[]]> {
+  if (process.platform !== 'darwin') return openerOf(url)
+  const asked = promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', ASK_MAC, url])
+  const application = (await asked.catch(() => null))?.stdout.trim()
+  return application && drawsWindow.startsWith(`${application}/`) ? [drawsWindow, url] : openerOf(url)
+}
+
 /** Starts a program that keeps running after Orvo ends. No shell interprets its arguments. */
 export async function launch(program: string, args: readonly string[]): Promise<ChildProcess> {
   const { file, args: given, verbatim = false } = startOf(program, args)

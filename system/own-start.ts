@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
@@ -11,6 +12,9 @@ for (var i = 0; i < WScript.Arguments.length; i++)
 new ActiveXObject('WScript.Shell').Run(words.join(' '), 0, false)
 `
 
+/** fnm makes such a folder for each shell, and it is gone after the next login. */
+const OF_ONE_SHELL = /[\\/]fnm_multishells[\\/]/
+
 function findOwnNode(): string {
   const leadsHere = (path: string) => {
     try {
@@ -21,6 +25,7 @@ function findOwnNode(): string {
   }
   const places = (process.env.PATH ?? '')
     .split(delimiter)
+    .filter(folder => !OF_ONE_SHELL.test(folder))
     .map(folder => join(folder, basename(process.execPath)))
   return places.find(leadsHere) ?? process.execPath
 }
@@ -30,8 +35,13 @@ function findOwnNode(): string {
  */
 export const OWN_NODE = findOwnNode()
 
-/** Shell code that starts "$0" with its arguments. If that was removed, it takes the `node` that the person's shell finds now. */
-export const START_OR_SUCCESSOR = `[ -x "$0" ] && exec "$0" "$@"; exec "\${SHELL:-bash}" -ic 'exec node "$@"' node "$@"`
+/**
+ * Shell code that starts "$0" with its arguments. If that was removed, it takes the `node` that the person's shell finds now. Fish
+ * has another name for the arguments, and counts the first word as one.
+ */
+export const START_OR_SUCCESSOR = `[ -x "$0" ] && exec "$0" "$@"; case $SHELL in \
+*/fish) exec "$SHELL" -ic 'exec node $argv' -- "$@";; \
+*) exec "\${SHELL:-bash}" -ic 'exec node "$@"' node "$@";; esac`
 
 /** The script by which a desktop on Linux starts Orvo: from its menu, for a link and at login. */
 export const desktopLauncher = (): string =>
@@ -49,4 +59,15 @@ export function withoutTerminal(command: readonly string[], env = process.env): 
   mkdirSync(folder, { recursive: true })
   writeFileSync(launcher, WITHOUT_CONSOLE)
   return ['wscript.exe', '//B', '//E:jscript', launcher, ...command]
+}
+
+/**
+ * Starts this program again without its console on Windows, if that was asked for, and tells if so. Closing the console would end
+ * every program in it.
+ */
+export function leaveConsole(): boolean {
+  const { ORVO_LEAVES_CONSOLE: isAsked, ...env } = process.env
+  if (process.platform !== 'win32' || !isAsked) return false
+  const [file, ...args] = withoutTerminal([OWN_NODE, ...process.argv.slice(1)])
+  return spawnSync(file!, args, { env, stdio: 'ignore' }).status === 0
 }

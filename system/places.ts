@@ -1,13 +1,9 @@
 import { readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { applicationData } from './before-build.mjs'
 
-/** The folder in which programs store their data, each in a subfolder. */
-export function applicationData(): string {
-  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
-  if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming')
-  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
-}
+export { applicationData }
 
 /**
  * The folder for new worktrees, unless the person has chosen another. On macOS it isn't among Orvo's data, because many Makefiles

@@ -1,6 +1,5 @@
 import { type ChildProcess, execFile } from 'node:child_process'
-import { basename } from 'node:path'
-import { promisify } from 'node:util'
+import { listDescendants, listProcesses } from './processes.ts'
 
 /** Options for `spawn` that make it possible to end a program with all processes it started. */
 export const ownTree = (): { detached: boolean; windowsHide: true } => ({
@@ -42,33 +41,20 @@ export function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): 
   }
 }
 
-const ON_WINDOWS =
-  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.Name)" }'
-async function listPrograms(): Promise<{ pid: number; parent: number; name: string }[]> {
-  const [file, args] =
-    process.platform === 'win32'
-      ? (['powershell', ['-NoProfile', '-Command', ON_WINDOWS]] as const)
-      : (['ps', ['-Ao', 'pid=,ppid=,comm=']] as const)
-  const { stdout } = await promisify(execFile)(file, args, { maxBuffer: 16 * 1024 * 1024, windowsHide: true })
-  return stdout.split('\n').flatMap(line => {
-    const [, pid, parent, name] = /^\s*(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line) ?? []
-    return name ? { pid: Number(pid), parent: Number(parent), name: basename(name, '.exe') } : []
-  })
-}
 /** Processes that are still running after this time are killed. Before that a hook may restore changes that it has stashed. */
 const TIDY_MS = 20_000
 /**
  * Ends the processes that a program has started, but not the program itself. Processes with the program's name count as part of
  * it. Call it repeatedly until the program has ended; `told` remembers when each process was asked to end.
  */
-export async function signalStarted(
-  child: ChildProcess,
-  program: string,
-  told: Map<number, number>,
-): Promise<void> {
-  const programs = await listPrograms().catch(() => null)
-  // The program's processes can't be found, so it is ended with all of them.
-  if (!programs) return signalTree(child, 'SIGTERM')
+export function signalStarted(child: ChildProcess, program: string, told: Map<number, number>): void {
+  let programs
+  try {
+    programs = listProcesses()
+  } catch {
+    // The program's processes can't be found, so it is ended with all of them.
+    return signalTree(child, 'SIGTERM')
+  }
   const startedBy = (pid: number) => programs.filter(({ parent }) => parent === pid)
   const parts = programs.filter(({ pid }) => pid === child.pid)
   // On Windows, each console program has a `conhost` process.
@@ -79,9 +65,7 @@ export async function signalStarted(
     const toldAt = told.get(pid)
     if (toldAt !== undefined && now - toldAt < TIDY_MS) continue
     if (toldAt === undefined) told.set(pid, now)
-    const tree = [pid]
-    for (const one of tree) tree.push(...startedBy(one).map(below => below.pid))
-    for (const one of tree)
+    for (const one of [pid, ...listDescendants(pid, programs).map(below => below.pid)])
       try {
         process.kill(one, toldAt === undefined ? 'SIGTERM' : 'SIGKILL')
       } catch {

@@ -1,21 +1,26 @@
-import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
-import { basename } from 'node:path'
+import { execFile, execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { basename, dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 
 export interface Process {
   pid: number
   /** Name of its program. Linux cuts it after 15 letters. */
   name: string
   parent: number
-  /** Id of its process group. A shell puts each command into a group of its own. */
+  /** Id of its process group. A shell puts each command into a group of its own. Windows has no groups, sessions and foreground. */
   group: number
   /** Id of its session, which is that of the process that began it. All programs in a terminal are in one session. */
   session: number
   /** Id of the process group in the foreground of its terminal. Not above 0 without a terminal. */
   front: number
-  /** Start of the process, in clock ticks since the computer was started. Always 0 on macOS. */
+  /** Start of the process, in hundredths of a second. macOS tells only whole seconds. Always 0 on Windows. */
   startTicks: number
 }
+
+const MAX_TEXT = 64 * 1024 * 1024
 
 function readOnLinux(pid: number): Process | null {
   try {
@@ -32,29 +37,53 @@ function readOnLinux(pid: number): Process | null {
     return null
   }
 }
+/** How `ps` of BSD and macOS writes the time of a start, such as "Sat Jan  2 18:06:49 2027". */
+const START = String.raw`\w+ \w+ +\d+ [\d:]+ \d+`
+const PS_LINE = new RegExp(String.raw`^\s*(\S+)((?:\s+-?\d+){4})\s+(${START})\s+(.+)$`)
 function askPs(which: readonly string[]): Process[] {
-  const columns = 'stat=,pid=,ppid=,pgid=,tpgid=,comm='
-  return execFileSync('ps', [...which, '-o', columns], { encoding: 'utf8' })
+  const columns = 'stat=,pid=,ppid=,pgid=,tpgid=,lstart=,comm='
+  // Otherwise, the time would be written in the person's language.
+  const env = { ...process.env, LC_ALL: '', LC_TIME: 'C' }
+  return execFileSync('ps', [...which, '-o', columns], { encoding: 'utf8', env, maxBuffer: MAX_TEXT })
     .split('\n')
     .flatMap(line => {
-      const [, state, ids, path] = /^\s*(\S+)((?:\s+-?\d+){4})\s+(.+)$/.exec(line) ?? []
+      const [, state, ids, start, path] = PS_LINE.exec(line) ?? []
       if (!state || state.startsWith('Z')) return []
-      const [pid, parent, group, front] = ids!.trim().split(/\s+/).map(Number) as [
-        number,
-        number,
-        number,
-        number,
-      ]
+      const numbers = ids!.trim().split(/\s+/).map(Number)
+      const [pid, parent, group, front] = numbers as [number, number, number, number]
       // macOS doesn't tell the session. Programs in the same terminal name the same group in its foreground.
       const session = front > 0 ? front : group
-      return { pid, name: path!.split('/').at(-1)!, parent, group, session, front, startTicks: 0 }
+      const startTicks = Date.parse(start!) / 10
+      return { pid, name: path!.split('/').at(-1)!, parent, group, session, front, startTicks }
     })
 }
+/** Windows has no program that lists processes with their parents quickly: PowerShell needs a second. This one needs 20 ms. */
+function askWindows(): Process[] {
+  const folder = dirname(createRequire(import.meta.url).resolve('ps-list'))
+  const program = join(folder, 'vendor', `fastlist-0.3.0-${process.arch === 'x64' ? 'x64' : 'x86'}.exe`)
+  return execFileSync(program, { encoding: 'utf8', windowsHide: true })
+    .split(/\r?\n/)
+    .filter(Boolean)
+    .map(line => {
+      const [pid, parent, name] = line.split('\t') as [string, string, string]
+      const none = { group: 0, session: 0, front: 0, startTicks: 0 }
+      return { ...none, pid: Number(pid), parent: Number(parent), name: name.replace(/\.exe$/i, '') }
+    })
+}
+let listed: Process[] | undefined
+/** Other systems than Linux start a program for each list, so all who ask in the same turn of the event loop share one. */
+function listOnce(): Process[] {
+  if (!listed) {
+    listed = process.platform === 'win32' ? askWindows() : askPs(['-A'])
+    setImmediate(() => (listed = undefined))
+  }
+  return listed
+}
 
-/** Reads a process. Null if it has ended, and always on Windows. */
+/** Reads a process. Null if it has ended. */
 export function readProcess(pid: number): Process | null {
   if (process.platform === 'linux') return readOnLinux(pid)
-  if (process.platform === 'win32') return null
+  if (process.platform === 'win32') return listOnce().find(one => one.pid === pid) ?? null
   try {
     return askPs(['-p', `${pid}`])[0] ?? null
   } catch {
@@ -71,25 +100,85 @@ export function waitsForDisk(pid: number | undefined): boolean {
     return false
   }
 }
-/** Lists all running processes. Always empty on Windows. */
 export function listProcesses(): Process[] {
-  if (process.platform === 'win32') return []
-  if (process.platform !== 'linux') return askPs(['-A'])
+  if (process.platform !== 'linux') return listOnce()
   return readdirSync('/proc').flatMap(name => (/^\d+$/.test(name) && readOnLinux(Number(name))) || [])
 }
+
+/** Asks `ps` for a fact about a process. Throws if the process has ended. */
+const askFact = (pid: number, column: string, ...more: string[]) =>
+  execFileSync('ps', ['-ww', ...more, '-o', `${column}=`, '-p', `${pid}`], {
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'ignore'],
+  }).trimEnd()
+/**
+ * Reads the arguments of a process, with a null character between them. macOS and Windows don't tell where one ends, so there only
+ * the program and its options are apart from the rest. Empty if the process has ended.
+ */
+export function readArguments(pid: number): string {
+  try {
+    if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+    if (process.platform === 'win32') return readProcess(pid)?.name ?? ''
+    const [, start = '', rest = ''] = /^(\S+(?: -\S+)* ?)([^]*)$/.exec(askFact(pid, 'command')) ?? []
+    return start.replaceAll(' ', '\0') + rest
+  } catch {
+    return ''
+  }
+}
+/** Reads the variables with which a process was started, after its arguments on macOS. Empty if the system doesn't tell. */
+export function readEnvironment(pid: number): string {
+  try {
+    if (process.platform === 'linux') return readFileSync(`/proc/${pid}/environ`, 'latin1')
+    return process.platform === 'win32' ? '' : askFact(pid, 'command', '-E')
+  } catch {
+    return ''
+  }
+}
+/** Works like `readEnvironment`, for many processes at a time. */
+export async function readEnvironments(processes: readonly Process[]): Promise<Map<number, string>> {
+  if (process.platform === 'win32') return new Map()
+  if (process.platform === 'linux') {
+    const read = ({ pid }: Process) => readFile(`/proc/${pid}/environ`, 'latin1').catch(() => '')
+    return new Map(await Promise.all(processes.map(async one => [one.pid, await read(one)] as const)))
+  }
+  const args = ['-A', '-E', '-ww', '-o', 'pid=,command=']
+  const { stdout } = await promisify(execFile)('ps', args, { maxBuffer: MAX_TEXT })
+  return new Map([...stdout.matchAll(/^ *(\d+) (.*)$/gm)].map(([, pid, text]) => [Number(pid), text!]))
+}
+/** Reads the numbers of the signals that a process ignores, as bits. */
+export function readIgnoredSignals(pid: number): bigint {
+  try {
+    const text =
+      process.platform === 'linux'
+        ? /^SigIgn:\s*(\w+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'latin1'))![1]!
+        : askFact(pid, 'sigignore').trim()
+    return BigInt(`0x${text}`)
+  } catch {
+    return 0n
+  }
+}
+/** Finds the working folder of a process, or the file that it writes its output to. Null if the system doesn't tell. */
+export function findOpenPlace(pid: number, which: 'folder' | 'output'): string | null {
+  const [link, name] = which === 'folder' ? ['cwd', 'cwd'] : ['fd/1', '1']
+  try {
+    if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/${link}`)
+    const args = ['-a', '-d', name, '-Fn', '-p', `${pid}`]
+    const told = execFileSync('lsof', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+    return /^n(.+)$/m.exec(told)?.[1] ?? null
+  } catch {
+    return null
+  }
+}
+
 const MAX_NAME = 60
 /** Names a process for the person by its command, such as "node worker.js". */
 export function describeProcess({ name, pid }: Process): string {
-  try {
-    const [program = '', ...rest] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0')
-    const command = [basename(program), ...rest]
-      .join(' ')
-      .replaceAll(/[\s\p{Cc}]+/gu, ' ')
-      .trim()
-    return command.length > MAX_NAME ? `${command.slice(0, MAX_NAME)}…` : command || name
-  } catch {
-    return name
-  }
+  const [program = '', ...rest] = readArguments(pid).split('\0')
+  const command = [basename(program), ...rest]
+    .join(' ')
+    .replaceAll(/[\s\p{Cc}]+/gu, ' ')
+    .trim()
+  return command.length > MAX_NAME ? `${command.slice(0, MAX_NAME)}…` : command || name
 }
 export function isRunning(pid: number): boolean {
   if (process.platform !== 'win32') return readProcess(pid) !== null

@@ -1,21 +1,14 @@
 import { execFile } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { promisify } from 'node:util'
+import { isProgram } from './before-build.mjs'
+
+export { isProgram }
 
 const SCRIPT = /\.(cmd|bat)$/i
 /** On Windows a program needs one of these extensions. A file without one may be a script for another system. */
 const endingsOf = (name: string): string[] =>
   process.platform !== 'win32' || /\.(com|exe|cmd|bat)$/i.test(name) ? [''] : ['.exe', '.cmd', '.bat', '.com']
-
-export function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
-}
 
 /** The path of a program; null if it isn't installed. */
 export function findProgram(command: string): string | null {

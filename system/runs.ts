@@ -1,16 +1,22 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readFileSync, readlinkSync, statSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { constants } from 'node:os'
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
-import { isStillRunning, listDescendants, listProcesses, type Process } from './processes.ts'
+import {
+  isStillRunning,
+  listDescendants,
+  listProcesses,
+  type Process,
+  readEnvironments,
+  readIgnoredSignals,
+} from './processes.ts'
 import type { ProgramStart } from './programs.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
 // it, only the program is asked (by SIGTERM, in a terminal first as by Ctrl+C), and gets time to save. Only then
 // whatever it has left behind is asked. `listHeld` alone decides what that is, and what belongs to the person.
 
-/** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
+/** Environment variable that all processes of a run inherit, even if they leave its session. Windows hides it. */
 const MARK = 'ORVO_RUN'
 /** Read anew each time, because each test has a profile of its own, and must not end the runs of others. */
 const markProfile = (): string =>
@@ -88,20 +94,25 @@ export function listHeld(run: readonly Process[], first: number, before: readonl
   return run.filter(isHeld)
 }
 
-/** Lists what the fitting runs hold. Always empty, except on Linux. */
+/** Finds the mark in an environment. On macOS, the program's arguments stand before that, and may contain the name, too. */
+const MARKED = new RegExp(`^[^]*(?:^|[\\0 ])${MARK}=([\\da-f][^\\0 ]*)`)
+/** Lists what the fitting runs hold. Always empty on Windows. */
 async function listMarked(fits: (mark: string) => boolean, before?: readonly Process[]): Promise<Process[]> {
-  if (process.platform !== 'linux') return []
+  if (process.platform === 'win32') return []
+  const processes = listProcesses()
+  const environments = await readEnvironments(processes)
+  const all = new Map(processes.map(one => [one.pid, one]))
+  function markOf({ parent, pid }: Process): string | undefined {
+    const mark = MARKED.exec(environments.get(pid) ?? '')?.[1]
+    // macOS hides the environment of its own programs, such as `sh`. They belong to the run of what has started them.
+    const starter = process.platform === 'darwin' && parent !== pid && all.get(parent)
+    return mark || !starter ? mark : markOf(starter)
+  }
   const runs = new Map<string, Process[]>()
-  await Promise.all(
-    listProcesses().map(async one => {
-      const environment = await readFile(`/proc/${one.pid}/environ`, 'latin1').catch(() => '')
-      const mark = environment
-        .split('\0')
-        .find(entry => entry.startsWith(`${MARK}=`))
-        ?.slice(MARK.length + 1)
-      if (mark && fits(mark)) runs.set(mark, [...(runs.get(mark) ?? []), one])
-    }),
-  )
+  for (const one of processes) {
+    const mark = markOf(one)
+    if (mark && fits(mark)) runs.set(mark, [...(runs.get(mark) ?? []), one])
+  }
   return [...runs].flatMap(([mark, run]) => listHeld(run, Number(mark.split('.')[3]), before))
 }
 export const listRun = ({ value }: RunMark, before?: readonly Process[]): Promise<Process[]> =>
@@ -123,21 +134,16 @@ export function isOfOtherUser(pid: number): boolean {
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
-function ignoresSignal(pid: number, signal: NodeJS.Signals): boolean {
-  try {
-    const ignored = /^SigIgn:\s*(\w+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'latin1'))?.[1] ?? '0'
-    return (BigInt(`0x${ignored}`) & (1n << BigInt(constants.signals[signal] - 1))) !== 0n
-  } catch {
-    return false
-  }
-}
+const ignoresSignal = (pid: number, signal: NodeJS.Signals): boolean =>
+  (readIgnoredSignals(pid) & (1n << BigInt(constants.signals[signal] - 1))) !== 0n
 /** Tells if a process doesn't hear Ctrl+C, such as most programs that a script has started with `&`. Always false, except on Linux. */
 export const ignoresInterrupt = (pid: number): boolean => ignoresSignal(pid, 'SIGINT')
 /** Tells if a background program goes on when its terminal is closed, as with `nohup`. Always false, except on Linux. */
 export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
-const LOOK_MS = 15
+/** Other systems than Linux start a program for each look. */
+const LOOK_MS = process.platform === 'linux' ? 15 : 100
 export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   sendSignal(pid, signal)
   // A stopped process ends only when it continues.

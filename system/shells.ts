@@ -8,7 +8,8 @@ export const isShellName = (program: string): boolean => /(?:^|\/)-?(?:ba|da|fi|
 export function findOwnShell({ SHELL }: Environment): string {
   if (process.platform !== 'win32') return SHELL || '/bin/sh'
   // SHELL may be useless: Git's shell on Windows sets it to a path that only that shell understands.
-  return (SHELL && findProgram(SHELL)) || findProgram('powershell') || process.env.ComSpec || 'cmd.exe'
+  const found = (SHELL && findProgram(SHELL)) || findProgram('pwsh') || findProgram('powershell')
+  return found || process.env.ComSpec || 'cmd.exe'
 }
 
 /** Terminals on macOS use login shells, which have the PATH of newly installed tools. */
@@ -24,12 +25,6 @@ export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
 export function byOwnShell(command: string, env: Environment, isOfLogin = false): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)
   return { file: findLoginShell(env, '/bin/sh'), args: [isOfLogin ? '-c' : '-lc', command] }
-}
-
-/** Runs a command line in the shell that every installation of this system has. */
-export function byPlainShell(command: string): ProgramStart {
-  if (process.platform === 'win32') return byCommandInterpreter(command)
-  return { file: '/bin/sh', args: ['-c', command] }
 }
 
 /** Quotes a name for such a command line. */

@@ -2,20 +2,14 @@ import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { findBrowser } from './browsers.ts'
+import { choose, findBrowser } from './browsers.mjs'
 import { startOfNotice } from './notices.ts'
 import { openerOf } from './opening.ts'
 import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
 import { applicationData, isSamePlace, toRealPath } from './places.ts'
+import { byPlainShell } from './plain-shell.ts'
 import { findProgram, startOf } from './programs.ts'
-import {
-  byOwnShell,
-  byPlainShell,
-  findOwnShell,
-  programHere,
-  quoteWord,
-  terminalArguments,
-} from './shells.ts'
+import { byOwnShell, findOwnShell, programHere, quoteWord, terminalArguments } from './shells.ts'
 import { meetingPlaces } from './sockets.ts'
 
 const { platform } = process
@@ -82,7 +76,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   [
     'darwin',
     {
-      browser: '~/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+      browser: '~/own-browser/chrome',
       terminal: '/bin/zsh -l',
       shell: '/bin/sh -c a "b"',
       script: "/bin/zsh -lc ./gradlew 'build all'",
@@ -100,7 +94,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
     {
       browser: String.raw`~/Google\Chrome\Application\chrome.exe`,
       terminal: 'cmd.exe',
-      shell: 'cmd.exe /d /s /c "a "b""',
+      shell: '~/Git/bin/sh.exe -c eval "unset ORVO_COMMAND; $ORVO_COMMAND"',
       script: String.raw`cmd.exe /d /s /c ".\gradlew "build all""`,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
@@ -114,10 +108,18 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   ],
 ])('on %s all parts use what the system provides', (name, expected) => {
   for (const program of ['npx', 'npx.cmd', 'git', 'git.exe', 'google-chrome']) install(`bin/${program}`)
-  install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  install('bin/git', '#!/bin/sh\necho "$HOME/Git/mingw64/libexec/git-core"\n')
+  install('Git/bin/sh.exe')
   install(String.raw`Google\Chrome\Application\chrome.exe`)
   become(name)
+  if (name === 'darwin') choose(install('own-browser/chrome'))
   expect(describeSystem()).toEqual(expected)
+})
+
+test("on a Mac, the person's own browser is never taken", () => {
+  become('darwin')
+  install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  expect(() => findBrowser('')).toThrow('npm start')
 })
 
 describe.runIf(platform === 'linux')('a browser that can only write to its own folder', () => {

@@ -55,6 +55,9 @@ async function buildOne(name) {
   writeFileSync(stampOf(name), built)
 }
 
+/** Whether there is a build, perhaps of an earlier version. */
+export const hasBuild = () => Object.values(outputs).every(({ result }) => existsSync(join(root, result)))
+
 export async function build(names = Object.keys(outputs)) {
   await changeFolder(
     () => names.every(isBuilt),

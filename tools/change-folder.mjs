@@ -1,19 +1,11 @@
 // Installing and building replace files in this folder. Two such commands at once would leave a mix of files, and an open window
 // could no longer load its remaining ones.
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { giveUp, root } from './root.mjs'
-
-function readIfThere(file) {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
-}
+import { giveUp, readIfThere, root } from './root.mjs'
 
 /**
  * Whether Orvo runs from this folder. The host writes its address to a file, which remains after a crash, so the address must

@@ -1,12 +1,26 @@
 // Installs the packages if the lock file has changed. Needs only Node.js.
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { changeFolder } from './change-folder.mjs'
-import { giveUp, shorten, root, runQuietly } from './root.mjs'
+import { giveUp, readIfThere, root, runQuietly, shorten } from './root.mjs'
 import { prepareCompiler } from './system-packages.mjs'
 
-const stamp = `${root}node_modules/.installed`
+const packages = join(root, 'node_modules')
+const stamp = join(packages, '.installed')
+/** The new packages are installed in this folder. Without a network or on a full disk, those that worked stay as they are. */
+const beside = join(root, 'dist', 'new-packages')
 
 /** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
@@ -36,10 +50,10 @@ function findHeaders() {
 }
 
 /**
- * Runs npm, and kills it if this command is ended. npm would otherwise go on for a while after Ctrl+C and then delete the packages,
+ * Runs npm in a folder, and kills it if this command is ended. npm would otherwise go on for a while after Ctrl+C and then delete the packages,
  * also those that the next command has begun to install.
  */
-export async function npm(...args) {
+export async function npm(folder, ...args) {
   const stopping = new AbortController()
   const end = () => {
     stopping.abort()
@@ -47,6 +61,7 @@ export async function npm(...args) {
   }
   for (const signal of ENDING) process.on(signal, end)
   const done = await runQuietly(isWindows ? 'npm.cmd' : 'npm', args, {
+    cwd: folder,
     shell: isWindows,
     env: { ...findHeaders(), ...process.env, ...optimise },
     signal: stopping.signal,
@@ -60,7 +75,7 @@ export async function npm(...args) {
  * Lists packages of the lock file that npm left out. npm also passes if the network fails or the disk is full: it takes the programs
  * for this system for optional, and npm 10 can end early without an error.
  */
-export function listLeftOut(folder = root) {
+export function listLeftOut(folder = beside) {
   const { packages } = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8'))
   const libc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
   const isForHere = ({ os = [process.platform], cpu, libc: library = [libc] }) =>
@@ -74,10 +89,12 @@ export function listLeftOut(folder = root) {
 /** Packages that load a compiled part: the database and the terminals. */
 const COMPILED = ['better-sqlite3', '@lydell/node-pty']
 const LOAD = `new (require('${COMPILED[0]}'))(':memory:'); require('${COMPILED[1]}')`
+/** Whether the packages in a folder can be used with this version of Node.js. */
+export const load = folder => runQuietly(process.execPath, ['-e', LOAD], { cwd: folder })
 
 /** Installs all packages. Passes only if the compiled ones load, because npm also passes without having compiled them. */
 async function install() {
-  const done = await npm('ci', ...WHOLE, ...RETRIES)
+  const done = await npm(beside, 'ci', ...WHOLE, ...RETRIES)
   // npm only warns of files that it couldn't write.
   if (!done.passed || done.output.includes('TAR_ENTRY_ERROR')) {
     if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH|E5\d\d)/m.test(done.output)) {
@@ -93,21 +110,55 @@ async function install() {
     giveUp(
       `npm left out packages that Orvo needs (${leftOut.length}, such as ${leftOut[0].replace('node_modules/', '')}). Check the network connection and the free disk space, then run the same command again.`,
     )
-  const load = () => runQuietly(process.execPath, ['-e', LOAD])
-  if ((await load()).passed) return done
-  const built = await npm('rebuild', '--ignore-scripts=false', ...COMPILED)
-  return built.passed ? load() : built
+  if ((await load(beside)).passed) return done
+  const built = await npm(beside, 'rebuild', '--ignore-scripts=false', ...COMPILED)
+  return built.passed ? load(beside) : built
 }
 
-export async function installPackages() {
-  const lock = createHash('sha256')
+/** Replaces the packages by the new ones. Folders that belong to the image of a container can't be moved, only copied. */
+function exchange() {
+  rmSync(stamp, { force: true })
+  mkdirSync(packages, { recursive: true })
+  for (const name of readdirSync(packages))
+    rmSync(join(packages, name), { recursive: true, force: true, maxRetries: 5 })
+  const from = join(beside, 'node_modules')
+  for (const name of readdirSync(from))
+    try {
+      renameSync(join(from, name), join(packages, name))
+    } catch (error) {
+      if (error.code !== 'EXDEV') throw error
+      cpSync(join(from, name), join(packages, name), { recursive: true, verbatimSymlinks: true })
+    }
+}
+
+const readLock = () =>
+  createHash('sha256')
     .update(readFileSync(`${root}package-lock.json`))
     .update(process.versions.modules)
     .digest('hex')
-  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === lock
+export const isInstalled = () => readIfThere(stamp) === readLock()
+
+/** macOS translates programs for Intel on an Apple chip, without a word. */
+async function warnOfTranslation() {
+  if (process.platform !== 'darwin' || process.arch !== 'x64') return
+  const { output } = await runQuietly('sysctl', ['-n', 'sysctl.proc_translated'])
+  if (output.trim() === '1')
+    console.warn(
+      'This Node.js is made for Intel, and this Mac has an Apple chip: Orvo would be slow. Get the one for Apple chips at https://nodejs.org/en/download, then start again.',
+    )
+}
+
+export async function installPackages() {
   await changeFolder(isInstalled, async () => {
+    await warnOfTranslation()
     console.log('Installing packages. The first time this takes two to three minutes …')
-    rmSync(stamp, { force: true })
+    const clean = () => rmSync(beside, { recursive: true, force: true, maxRetries: 5 })
+    clean()
+    // `giveUp` exits without running `finally`.
+    process.once('exit', clean)
+    mkdirSync(beside, { recursive: true })
+    for (const name of ['package.json', 'package-lock.json', '.npmrc'])
+      copyFileSync(join(root, name), join(beside, name))
     let done = await install()
     // Only packages that are built here need a compiler. A full disk or a refused certificate has another remedy.
     if (!done.passed && done.output.includes('gyp ERR!') && (await prepareCompiler())) {
@@ -118,6 +169,11 @@ export async function installPackages() {
       console.error(shorten(done.output))
       giveUp('The packages could not be installed; the messages above say why.')
     }
-    writeFileSync(stamp, lock)
+    exchange()
+    writeFileSync(stamp, readLock())
+    process.off('exit', clean)
+    clean()
   })
 }
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await installPackages()

@@ -44,7 +44,7 @@ test('after Ctrl+C, npm changes nothing any more', async () => {
     setTimeout(() => {}, 60_000)`
   writeFileSync(join(folder, 'npm'), npm, { mode: 0o755 })
   const module = pathToFileURL(join(import.meta.dirname, 'install.mjs')).href
-  const command = spawn(process.execPath, ['-e', `import('${module}').then(({ npm }) => npm('ci'))`], {
+  const command = spawn(process.execPath, ['-e', `import('${module}').then(({ npm }) => npm('.', 'ci'))`], {
     env: { ...process.env, PATH: folder + delimiter + process.env.PATH },
   })
   await expect

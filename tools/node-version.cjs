@@ -6,7 +6,9 @@ if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 
   console.error(
     '\nOrvo needs Node.js 20.19, 22.12 or newer; this is ' +
       process.version +
-      '. Debian 13 has one among its packages, and there is one for every system at https://nodejs.org/en/download.',
+      '. ' +
+      (process.platform === 'linux' ? 'Debian 13 has one among its packages, and there' : 'There') +
+      ' is one for every system at https://nodejs.org/en/download.',
   )
   process.exit(1)
 }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline/promises'
 import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
@@ -9,6 +10,24 @@ export const root = fileURLToPath(new URL('..', import.meta.url))
 export function giveUp(sentence) {
   console.error(`\n${sentence}`)
   process.exit(1)
+}
+
+/** Asks a question that is answered with yes or no. Null without a terminal, where nobody could answer. */
+export async function ask(question) {
+  if (!process.stdin.isTTY || !process.stdout.isTTY) return null
+  const terminal = createInterface({ input: process.stdin, output: process.stdout })
+  const answer = await terminal.question(`${question} [Y/n] `)
+  terminal.close()
+  return !/^\s*n/i.test(answer)
+}
+
+/** Reads a file; empty if there is none. */
+export function readIfThere(file) {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
 }
 
 /** Runs a program and collects its output, which is only needed if it fails. */

@@ -1,9 +1,9 @@
 // Installs required system packages: asks in a terminal, or installs directly if run as root without one. Otherwise prints the
 // command.
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
-import { createInterface } from 'node:readline/promises'
-import { giveUp, shorten, root, runQuietly } from './root.mjs'
+import { listBrowsers, readChoice } from '../system/browsers.mjs'
+import { ask, giveUp, readIfThere, shorten, runQuietly } from './root.mjs'
 
 /** Install commands of package managers; the package names are the same for all. */
 const MANAGERS = {
@@ -32,16 +32,11 @@ const isThere = name =>
     ? existsSync(name)
     : (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, name)))
 
-function missingBrowser() {
-  const commands = JSON.parse(readFileSync(join(root, 'system/browser-commands.json'), 'utf8'))
-  if (process.env.ORVO_BROWSER || commands.some(isThere)) return []
-  return isThere('apt-get') ? ['chromium', SANDBOX] : ['chromium']
-}
-
-function readRelease() {
-  const file = '/etc/os-release'
-  return existsSync(file) ? readFileSync(file, 'utf8') : ''
-}
+/** The packages of a browser for Orvo's window; none if one is installed. */
+const missingBrowser = () =>
+  process.env.ORVO_BROWSER || readChoice() || listBrowsers().length > 0
+    ? []
+    : ['chromium', ...(isThere('apt-get') ? [SANDBOX] : [])]
 
 async function install(packages, why) {
   if (!packages.length) return
@@ -53,13 +48,10 @@ async function install(packages, why) {
   const command = [manager, ...MANAGERS[manager], ...packages]
   if (!isRoot && !isThere('sudo')) giveUp(`${why}. Run "${command.join(' ')}" as root, then start again.`)
   if (!isRoot) command.unshift('sudo')
-  if (process.stdin.isTTY && process.stdout.isTTY) {
-    const terminal = createInterface({ input: process.stdin, output: process.stdout })
-    const answer = await terminal.question(`${why}. Install ${names} with "${command.join(' ')}"? [Y/n] `)
-    terminal.close()
-    if (/^\s*n/i.test(answer)) giveUp(`Run "${command.join(' ')}" when you like, then start again.`)
-  } else if (!isRoot) giveUp(`${why}: run "${command.join(' ')}", then start again.`)
-  else console.log(`${why}.`)
+  const answer = await ask(`${why}. Install ${names} with "${command.join(' ')}"?`)
+  if (answer === false) giveUp(`Run "${command.join(' ')}" when you like, then start again.`)
+  if (answer === null && !isRoot) giveUp(`${why}: run "${command.join(' ')}", then start again.`)
+  if (answer === null) console.log(`${why}.`)
   console.log(`Installing ${names} …`)
 
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
@@ -77,21 +69,12 @@ async function install(packages, why) {
   giveUp(`${names} could not be installed; the messages above say why.`)
 }
 
-/** Installs what the window needs. */
-export async function prepareBrowser() {
-  if (process.platform !== 'linux') return
-  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY && process.env.ORVO_HEADLESS !== '1')
-    giveUp(
-      'Orvo opens a window, and there is no desktop here: start it from a terminal on a graphical desktop.',
-    )
-  const missing = missingBrowser()
-  // On Ubuntu the browser is only available as a snap, which isn't in the package list.
-  if (missing.length && /^ID=ubuntu$/m.test(readRelease()))
-    giveUp(
-      'Orvo shows its window with a Chromium-family browser, and none is installed: install the package of Google Chrome from its maker, or run "sudo snap install chromium", then start again.',
-    )
-  await install(missing, 'Orvo shows its window with a Chromium-family browser, and none is installed')
-}
+/** On Ubuntu the browser is only available as a snap, which isn't in the package list. */
+export const hasBrowserPackage = () =>
+  Object.keys(MANAGERS).some(isThere) && !/^ID=ubuntu$/m.test(readIfThere('/etc/os-release'))
+/** Installs a browser from the system's packages. */
+export const installBrowser = () =>
+  install(missingBrowser(), 'Orvo shows its window with a Chromium-family browser, and none is installed')
 /** Installs the programs that the tests need, too. */
 export async function prepareTests() {
   if (process.platform !== 'linux') return

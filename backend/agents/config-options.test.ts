@@ -42,10 +42,12 @@ const named = toConfigOptions([
 ])
 const changed = twins.map(option => ({ ...option, currentValue: 'haiku', defaultValue: 'opus' }))
 const address = 'https://agent.example/modes#'
-const addressed = toConfigOptions([
-  select('mode', 'mode', `${address}agent`, `${address}agent`, `${address}plan`),
-  select('allow_all', 'permissions', 'off', 'on', 'off'),
-])
+const withSwitch = (allowAll: string) =>
+  toConfigOptions([
+    select('mode', 'mode', `${address}agent`, `${address}agent`, `${address}plan`),
+    select('allow_all', 'permissions', allowAll, 'on', 'off'),
+  ]).map(option => withAskingMode(option, `${address}agent`))
+const addressed = withSwitch('off')
 
 test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<string, string>]>([
   ['a model that is listed apart', apart, { model: 'b', mode: 'plan' }, null, { 'session-model': 'b' }],
@@ -75,6 +77,13 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
   ['a plan mode named by an address', addressed, { mode: 'plan' }, null, { mode: `${address}plan` }],
   ['to asking first', ownPlan, { permissionMode: 'asks-first' }, null, { mode: 'read-only' }],
   ['full access by a switch', addressed, { permissionMode: 'fullAccess' }, null, { allow_all: 'on' }],
+  [
+    'to a mode that asks, although the agent was told to allow all',
+    withSwitch('on'),
+    { permissionMode: `${address}agent` },
+    null,
+    { allow_all: 'off' },
+  ],
   ['a model by the name that people see', named, { model: 'Large' }, null, { model: 'large-5' }],
   ['to more memory', twins, { extendedContext: true }, null, { model: 'opus[1m]' }],
   ['a model without more memory', twins, { model: 'haiku', extendedContext: true }, null, { model: 'haiku' }],

@@ -245,6 +245,12 @@ const findConsent = (option: AgentConfigOption | undefined, answer: keyof typeof
     ? (listSelectOptions(option).find(({ value }) => CONSENT[answer].test(value))?.value ?? null)
     : String(answer === 'yes')
 
+const findAllowAll = (options: readonly AgentConfigOption[]) =>
+  options.find(({ category }) => category === 'permissions')
+/** Tells if full access is an option of its own, and turned on. */
+export const allowsAll = (options: readonly AgentConfigOption[]): boolean =>
+  CONSENT.yes.test(String(findAllowAll(options)?.currentValue))
+
 /**
  * Returns which options to change, so that a session gets the wanted settings. Null leaves a setting to the agent: an option that
  * Orvo has changed returns to its earlier value, and so does the mode after planning.
@@ -260,12 +266,15 @@ export function findOptionChanges(
     beforePlan ?? listSelectOptions(planOption).find(({ value }) => !isPlanValue(value))?.value ?? null
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
-  const allowAll = options.find(({ category }) => category === 'permissions')
+  const allowAll = findAllowAll(options)
   // If planning is an option of its own, as in Codex, an agent carries out the approved plan within the same turn, and in the
   // permission mode in which that turn began. So the mode is that for the work, unless nobody will ask for work.
   const worksAfterPlan =
     planOption !== undefined && planOption !== permission && !settings.automatedReadOnly && !settings.origin
   const level = settings.mode === 'plan' && !worksAfterPlan ? ASKS_FIRST : settings.permissionMode
+  const asks =
+    level === ASKS_FIRST ||
+    listSelectOptions(permission).some(({ asksFirst, value }) => asksFirst && value === level)
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
@@ -273,7 +282,7 @@ export function findOptionChanges(
     [permission, findPermission(options, level)],
     [
       allowAll,
-      level === ASKS_FIRST
+      asks
         ? findConsent(allowAll, 'no')
         : isFullAccessModeValue(level)
           ? findConsent(allowAll, 'yes')

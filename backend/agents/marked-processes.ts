@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { type Process, readProcess as readPlain } from '@system/processes.ts'
+import { type Process, readArguments, readProcess as readPlain } from '@system/processes.ts'
 import { listRun as listPlain, type RunMark } from '@system/runs.ts'
 
 export interface MarkedProcess extends Process {
@@ -14,8 +13,8 @@ export function withoutScript(command: string): string {
 }
 /** Finds the code in the arguments of a shell, or of a program that is to start one. */
 const SHELL_CODE = /(?:^|[\0/])(?:ba|da|fi|k|z)?sh\0(?:-[^\0]*\0)*?-l?c\0([^\0]+)/
-async function withCommand(found: Process): Promise<MarkedProcess> {
-  const line = await readFile(`/proc/${found.pid}/cmdline`, 'utf8').catch(() => '')
+function withCommand(found: Process): MarkedProcess {
+  const line = readArguments(found.pid)
   const [, script] = SHELL_CODE.exec(line) ?? []
   return {
     ...found,
@@ -24,10 +23,10 @@ async function withCommand(found: Process): Promise<MarkedProcess> {
   }
 }
 /** Reads a process with its command. Null if it has ended. */
-export async function readProcess(pid: number): Promise<MarkedProcess | null> {
+export function readProcess(pid: number): MarkedProcess | null {
   const found = readPlain(pid)
   return found && withCommand(found)
 }
 /** Lists the processes of an agent that end with it. */
 export const listRun = async (mark: RunMark): Promise<MarkedProcess[]> =>
-  Promise.all((await listPlain(mark)).map(withCommand))
+  (await listPlain(mark)).map(withCommand)

@@ -3,12 +3,34 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beginRun, createRunMark, listRun } from '@system/runs.ts'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AiSessionView, AiToolCall } from '@shared/ai/session-records.ts'
 import { listRun as listCommands } from '../agents/marked-processes.ts'
 import { BackgroundTasks, endIn } from './background-tasks.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
+const SYSTEMS = process.platform === 'linux' ? (['linux', 'darwin'] as const) : []
+/**
+ * A `ps` with the options of macOS by which programs show their environment. All others are the same in Debian's. As on
+ * macOS, it hides that of `sh`.
+ */
+const PS_OF_MACOS = `#!/bin/sh
+case " $* " in
+  *" -p "*) ;;
+  *" -E "*) /bin/ps axeww -o pid=,command= | sed -E 's/^( *[0-9]+ (\\/bin\\/)?sh .*) ORVO_RUN=[0-9a-f].*/\\1/'; exit ;;
+esac
+exec /bin/ps "$@"
+`
+function become(system: (typeof SYSTEMS)[number], folder: string): void {
+  if (system === 'linux') return
+  writeFileSync(join(folder, 'ps'), PS_OF_MACOS, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  Object.defineProperty(process, 'platform', { value: system })
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    Object.defineProperty(process, 'platform', { value: 'linux' })
+  })
+}
 /** Program that runs a command, and stays when that has ended. */
 const AGENT = `require('child_process').spawn('sh', ['-c', process.argv[1]]); setInterval(() => {}, 1000)`
 
@@ -22,10 +44,11 @@ test.each([
   ['', { state: 'unknown' }],
 ])('a command that ended with "%s" is %o', (output, end) => expect(endIn(output)).toEqual(end))
 
-test.runIf(process.platform === 'linux')(
-  'a stopped command is ended as a whole, even if its agent reported it late',
-  async () => {
+test.each(SYSTEMS)(
+  'on %s a stopped command is ended as a whole, even if its agent reported it late',
+  async system => {
     const folder = mkdtempSync(join(tmpdir(), 'orvo-command-'))
+    become(system, folder)
     const mark = createRunMark('agent')
     // Without its shell, only `sleep` would be ended, and the shell would go on with the next step.
     const command = 'touch begun; sleep 600; touch late'
@@ -51,10 +74,11 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test.runIf(process.platform === 'linux')(
-  "a process that an earlier command's server starts is no background task of the next command",
-  async () => {
+test.each(SYSTEMS)(
+  "on %s a process that an earlier command's server starts is no background task of the next command",
+  async system => {
     const folder = mkdtempSync(join(tmpdir(), 'orvo-command-'))
+    become(system, folder)
     const mark = createRunMark('agent')
     const server = 'touch begun; until [ -e go ]; do sleep 0.05; done; sleep 600'
     const { args, file } = beginRun({ file: process.execPath, args: ['-e', AGENT, server] })

@@ -1,7 +1,8 @@
-import { open, readlink, stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AiToolCall } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
+import { findOpenPlace } from '@system/processes.ts'
 import { type RunMark, sendSignal } from '@system/runs.ts'
 import { listRun, type MarkedProcess, readProcess } from '../agents/marked-processes.ts'
 import { toolCommand } from '../agents/tool-texts.ts'
@@ -40,7 +41,7 @@ async function readEnd(path: string, length: number): Promise<string> {
   }
 }
 async function findOutput(pid: number): Promise<string | null> {
-  const path = await readlink(`/proc/${pid}/fd/1`).catch(() => null)
+  const path = findOpenPlace(pid, 'output')
   const found = path && (await stat(path).catch(() => null))
   return found && found.isFile() ? path : null
 }
@@ -68,7 +69,7 @@ function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
 
 /**
  * Finds commands that still run after the tool call that started them has ended, such as servers. Agents don't report them, so
- * they are looked for among the agent's processes. That works on Linux only.
+ * they are looked for among the agent's processes. That doesn't work on Windows.
  */
 export class BackgroundTasks {
   private readonly running = new Map<string, Running>()
@@ -113,7 +114,7 @@ export class BackgroundTasks {
   }
   private look(call: AiToolCall, handle: (root: MarkedProcess) => Promise<void>): Promise<void> {
     const mark = this.mark()
-    if (call.kind !== 'execute' || !mark || process.platform !== 'linux') return Promise.resolve()
+    if (call.kind !== 'execute' || !mark || process.platform === 'win32') return Promise.resolve()
     this.looking = this.looking.then(() => this.findLeft(call, mark, handle)).catch(() => {})
     return this.looking
   }
@@ -125,7 +126,7 @@ export class BackgroundTasks {
     if (this.markSeen !== mark.value) this.known.clear()
     this.markSeen = mark.value
     const all = await listRun(mark)
-    const now = await readProcess(process.pid)
+    const now = readProcess(process.pid)
     // Linux gives a process's start in hundredths of a second since the machine's boot. This process's own start is known in both
     // forms, so it is used to convert the time.
     const ticksAgo = (Date.now() - performance.timeOrigin) / 10
@@ -144,7 +145,7 @@ export class BackgroundTasks {
     for (const root of roots) {
       // Waits a moment, because a shell may be just about to exit and is no background task.
       await sleep(100)
-      if (await readProcess(root.pid)) await handle(root)
+      if (readProcess(root.pid)) await handle(root)
     }
   }
   private async add(root: MarkedProcess, command: string): Promise<void> {
@@ -180,7 +181,7 @@ export class BackgroundTasks {
     for (const [id, { end: told, isStopped, output, root }] of this.running) {
       const outputTail = output ? await readEnd(output, MAX_TAIL) : ''
       const shown = this.record.view.backgroundTasks.find(task => task.id === id)
-      const now = await readProcess(root.pid)
+      const now = readProcess(root.pid)
       if (now?.startTicks === root.startTicks) {
         if (outputTail && shown?.outputTail !== outputTail) this.update(id, { outputTail })
         continue
@@ -218,8 +219,8 @@ export class BackgroundTasks {
     const pids = withChildren(rootPid, mark ? await listRun(mark) : [])
     for (const pid of pids) sendSignal(pid, 'SIGTERM')
     const end = Date.now() + GRACE_MS
-    while (Date.now() < end && (await readProcess(rootPid))) await sleep(50)
-    if (await readProcess(rootPid)) for (const pid of pids) sendSignal(pid, 'SIGKILL')
+    while (Date.now() < end && readProcess(rootPid)) await sleep(50)
+    if (readProcess(rootPid)) for (const pid of pids) sendSignal(pid, 'SIGKILL')
   }
   async readOutput(id: string): Promise<string> {
     const output = this.running.get(id)?.output

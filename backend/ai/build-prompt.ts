@@ -1,8 +1,10 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk'
+import type { AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { AttachmentPayload, PaneContext } from '@shared/ai/prompt-records.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { findPlanOption } from '../agents/config-options.ts'
+import { requireInRepository } from '../resolve-inside.ts'
 import { attachmentBlocks } from './attachment-blocks.ts'
 
 const MAX_HISTORY = 100_000
@@ -43,6 +45,8 @@ export function describeHistory(turns: readonly AiTurn[]): string {
 
 export interface PromptParts {
   text: string
+  /** True if the text calls a command of the agent. Then `notes` and `history` are left out, and have to wait for the next prompt. */
+  isCommand?: boolean
   attachments: readonly AttachmentPayload[]
   contexts: readonly PaneContext[]
   mode: 'agent' | 'plan'
@@ -52,20 +56,46 @@ export interface PromptParts {
   history: readonly AiTurn[]
 }
 
-/** Builds the blocks of a prompt. The person's own text comes last. */
+/**
+ * Tells if a text calls a command of the agent, such as "/review". `known` is empty as long as the agent hasn't listed its commands,
+ * which some do only after the first prompt.
+ */
+export function isCommand(text: string, known: readonly AvailableCommand[]): boolean {
+  const name = /^\s*\/(\S+)/.exec(text)?.[1]
+  if (!name) return false
+  return known.length ? known.some(command => command.name.replace(/^\//, '') === name) : !name.includes('/')
+}
+
+const PLAN_ONLY = 'Only plan: look around, but change nothing. Answer with the plan.'
+// Only `detail` names a file with its folder, the side of a diff and the commit. The label is a short text for the person.
+const quote = ({ detail, label, text }: PaneContext) => `${detail || label}:\n\n${text}`
+
+/**
+ * Builds the blocks of a prompt. The person's own text comes last. A command is one block, with all that belongs to it: some agents
+ * look for it in the first block and others in the last, and take any other text for the model.
+ */
 export async function buildPrompt(session: AgentSession, parts: PromptParts): Promise<ContentBlock[]> {
-  const notes = [...parts.notes]
+  const { attachments, contexts, mode, text } = parts
+  const plan = mode === 'plan' && !findPlanOption(session.options.list) ? [PLAN_ONLY] : []
+  if (parts.isCommand) {
+    const files = attachments.flatMap(({ name, path }) => {
+      if (path) requireInRepository(path)
+      return path ? [`Attached: ${name}, stored at ${path}`] : []
+    })
+    return [{ type: 'text', text: [text.trim(), ...files, ...contexts.map(quote), ...plan].join('\n\n') }]
+  }
   const history = describeHistory(parts.history)
-  if (history) notes.push(`What was said in this conversation before:\n\n${history}`)
-  // Only `detail` names a file with its folder, the side of a diff and the commit. The label is a short text for the person.
-  for (const { detail, label, text } of parts.contexts) notes.push(`${detail || label}:\n\n${text}`)
-  if (parts.mode === 'plan' && !findPlanOption(session.options.list))
-    notes.push('Only plan: look around, but change nothing. Answer with the plan.')
+  const notes = [
+    ...parts.notes,
+    ...(history ? [`What was said in this conversation before:\n\n${history}`] : []),
+    ...contexts.map(quote),
+    ...plan,
+  ]
   const { promptCapabilities } = session
-  const files = await Promise.all(parts.attachments.map(file => attachmentBlocks(file, promptCapabilities)))
+  const files = await Promise.all(attachments.map(file => attachmentBlocks(file, promptCapabilities)))
   return [
-    ...notes.map((text): ContentBlock => ({ type: 'text', text })),
+    ...notes.map((note): ContentBlock => ({ type: 'text', text: note })),
     ...files.flat(),
-    { type: 'text', text: parts.text },
+    { type: 'text', text },
   ]
 }

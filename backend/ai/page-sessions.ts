@@ -16,7 +16,7 @@ import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { findUntrustedFork, requireTrustedFiles } from '../git/trust.ts'
 import { Interests } from '../clients.ts'
-import { buildPrompt } from './build-prompt.ts'
+import { buildPrompt, isCommand } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
 import type { ThreadHost } from './thread.ts'
 
@@ -176,9 +176,10 @@ export class PageSessions {
     const general = this.host.listGeneralNotes?.(agentId, null) ?? []
     const notes = session.isBriefed ? [] : [...general, ...(systemPrompt ? [systemPrompt] : [])]
     const mode = session.spec.mode ?? 'agent'
-    const parts = { text, attachments, contexts: [], mode, notes, history: [] }
+    const calls = isCommand(text, session.commands)
+    const parts = { text, isCommand: calls, attachments, contexts: [], mode, notes, history: [] }
     const blocks = await buildPrompt(session.agent!, parts)
-    session.isBriefed = true
+    session.isBriefed ||= !calls
     const end = await session.agent!.prompt(blocks, session.spec.maxTurns)
     this.note(session, end)
     return end

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { extname, isAbsolute, join } from 'node:path'
+import { moveSync } from '@system/files.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { toRealPath } from '@system/places.ts'
 
@@ -23,7 +24,7 @@ export function storeAttachments(
     if (!existsSync(target)) {
       // Writes to a temporary name first. If the disk is full, the partial file would otherwise be taken for the whole one later.
       writeFileSync(`${target}.new`, bytes, { mode: 0o600 })
-      renameSync(`${target}.new`, target)
+      moveSync(`${target}.new`, target)
     }
     return { ...stored, path: target }
   })

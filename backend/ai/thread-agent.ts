@@ -54,8 +54,10 @@ export class StartStopped extends Error {
 /** The agent process of a thread. It is started when a prompt needs it, and ended when it is unused. */
 export class ThreadAgent {
   session: AgentSession | undefined
-  /** True if the agent's session knows the conversation so far. Otherwise, the next prompt has to contain it. */
+  /** True if the agent's session has got what every new session is told. Otherwise, the next prompt has to contain it. */
   isBriefed = false
+  /** How many of the thread's first turns the agent's session doesn't know. The next prompt has to contain them. */
+  unknownTurns = 0
   /** The account and rules that the agent was started with. */
   private rules: string | undefined
   /** The program, arguments and environment that the agent was started with. */
@@ -130,7 +132,8 @@ export class ThreadAgent {
           rulesForOpenCode(rules, mcpServers, await readOpenCodeSettings(plain, { cwd, signal })),
         )
       : plain
-    this.isBriefed = turns.length === 0
+    this.isBriefed = false
+    this.unknownTurns = turns.length
     const off = tools ? takenTools(tools) : undefined
     const { view } = this.record
     const request = { cwd, mcpServers, settings: view, known: view.configOptions, resume, signal, off }
@@ -201,6 +204,7 @@ export class ThreadAgent {
       })
     if (event.kind === 'context-restored') {
       this.isBriefed = event.mode !== 'fresh'
+      if (this.isBriefed) this.unknownTurns = 0
       // Right after the first prompt, there is no conversation yet that the agent could have restored, so nothing is shown.
       if (this.record.view.turns.length <= 2) return
     }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
@@ -19,19 +20,19 @@ import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { AiNextStep } from '@shared/ai/thread-work.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import { type AiMode, ASKS_FIRST } from '@shared/ai-modes.ts'
+import { type AiMode, ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { PromptReply } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import { FailedTurn, type TurnEnd } from '../agents/agent-turns.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
-import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
+import { allowsAll, findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
 import { isInReach } from './attachment-blocks.ts'
 import { BackgroundTasks } from './background-tasks.ts'
-import { buildPrompt } from './build-prompt.ts'
+import { buildPrompt, isCommand } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
 import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
@@ -486,13 +487,17 @@ export class Thread {
     const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
     const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
     const newChanges = isBriefed && changes === this.toldChanges ? null : changes
-    this.toldChanges = changes
     const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
+    const text = prompt.modelText ?? prompt.text
+    // What else the agent has to know waits for the next prompt.
+    const calls = notes === null && isCommand(text, this.view.availableCommands)
     const untold = this.listUntold(prompt)
-    const prompts = [...untold.map(earlier => earlier.prompt), prompt]
+    const prompts = calls ? [prompt] : [...untold.map(earlier => earlier.prompt), prompt]
     const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
+    const unknownTurns = Math.min(this.agent.unknownTurns, turns.length - 2)
     const blocks = await buildPrompt(session, {
-      text: prompt.modelText ?? prompt.text,
+      text,
+      isCommand: calls,
       // An earlier prompt has told already which file is out of reach. If it did so again, no prompt could ever be sent.
       attachments: prompts.flatMap(one => one.attachments.filter(file => one === prompt || isInReach(file))),
       contexts: prompts.flatMap(({ contexts = [] }) => contexts),
@@ -505,13 +510,18 @@ export class Thread {
         notes,
         prompt.source ? WAITING_NOTE : null,
       ].filter(note => note !== null),
-      history: turns.slice(isBriefed ? firstAnswer - 1 : 0, -2),
+      history: turns.slice(0, -2).filter((_, at) => at < unknownTurns || at >= firstAnswer - 1),
     })
     await this.files.keepUncommitted()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
-    this.agent.isBriefed = true
-    delete details.reports
-    delete details.untold
+    this.agent.unknownTurns = calls ? unknownTurns : 0
+    if (calls) details.untold = untold
+    else {
+      this.agent.isBriefed = true
+      this.toldChanges = changes
+      delete details.reports
+      delete details.untold
+    }
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
@@ -605,16 +615,9 @@ export class Thread {
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') recordAnswer(this.record, event)
     this.record.change(view => {
-      const wasPlanning = isPlanning(view.configOptions)
+      const before = view.configOptions
       reduceSessionEvent(view, event)
-      // The agent has left plan mode itself, because its plan was approved. The thread's mode follows.
-      const wasSet = this.agent.session?.options.mode === 'plan'
-      const hasLeft = wasSet && wasPlanning && !isPlanning(view.configOptions)
-      if (hasLeft) this.turnMode = 'agent'
-      if (hasLeft && view.mode === 'plan') view.mode = 'agent'
-      // If plan mode is one of the agent's permission modes, the person has chosen another one with their approval.
-      const level = findPlanOption(view.configOptions)
-      if (hasLeft && level?.category === 'mode') view.permissionMode = String(level.currentValue)
+      if (view.configOptions !== before) this.followModes(view, before)
       dropReachedSettings(view)
       if (this.work.cut) view.status = 'cancelling'
       if (view.turns.at(-1)?.items.length) delete this.record.details.unanswered
@@ -627,6 +630,25 @@ export class Thread {
       this.notify(event)
     }
     if (event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps) this.queue.steerAfterStep()
+  }
+  /**
+   * Takes over a mode that the agent has changed itself: by its own command, such as "/plan" or "/allow-all", or because its plan was
+   * approved. The thread would otherwise show another mode, and set the agent back to that with the next prompt.
+   */
+  private followModes(view: AiSessionView, before: readonly AgentConfigOption[]): void {
+    const { level: chosen = null, mode: wanted } = this.agent.session?.options ?? {}
+    if (!wanted) return
+    const { configOptions: now } = view
+    const plans = isPlanning(now)
+    if (plans !== isPlanning(before) && plans !== (wanted === 'plan')) {
+      this.turnMode = view.mode = plans ? 'plan' : 'agent'
+      // If plan mode is one of the agent's permission modes, the person has chosen another one with their approval.
+      const level = findPlanOption(now)
+      if (!plans && level?.category === 'mode') view.permissionMode = String(level.currentValue)
+    }
+    const isFree = allowsAll(now)
+    if (isFree !== allowsAll(before) && isFree !== isFullAccessModeValue(chosen))
+      view.permissionMode = isFree ? 'fullAccess' : ASKS_FIRST
   }
   /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
   private judge(request: PermissionRequest): boolean {

@@ -42,6 +42,8 @@ function macLoginFile(name: string, command: readonly string[]): LoginFile {
     `<key>Label</key>${text(name)}`,
     `<key>ProgramArguments</key><array>${command.map(text).join('')}</array>`,
     '<key>RunAtLoad</key><true/>',
+    // Otherwise, macOS slows down Orvo and all that it runs, like a service in the background.
+    `<key>ProcessType</key>${text('Interactive')}`,
   ]
   return {
     path: join(homedir(), 'Library', 'LaunchAgents', `${name}.plist`),

@@ -20,10 +20,13 @@ const isAlive = (pid: string) => {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid.trim()], { encoding: 'utf8' })
   return /^[^Z]/.test(stdout.trim())
 }
-/** Waits until a command has written its id to a file, and returns that. */
-async function takeId(name: string): Promise<string> {
+/**
+ * Waits until a command has written its id to a file, and returns that. Tests that run at the same time as others pass their own
+ * `expect`, because `poll` of the common one may take another test for its own.
+ */
+async function takeId(name: string, own = expect): Promise<string> {
   const file = join(folder, name)
-  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toContain('\n')
+  await own.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toContain('\n')
   const id = readFileSync(file, 'utf8')
   rmSync(file)
   return id
@@ -64,7 +67,9 @@ describe.each([
     expect(await run(command)).toMatchObject(result)
   })
 
-  it.concurrent('keeps the end of a long output and says so, and is ended with its child processes', async () => {
+  it.concurrent('keeps the end of a long output and says so, and is ended with its child processes', async ({
+    expect: own,
+  }) => {
     const flood = await run('yes | head -c 30000000; printf end')
     expect(flood.stdout).toMatch(/^\[Orvo has kept only the last megabyte of this output.\]\n/)
     expect(flood.stdout.length).toBeGreaterThan(1024 * 1024)
@@ -74,22 +79,22 @@ describe.each([
     const late = run('yes', { timeoutMs: 300 }).catch((error: Error) => error.message)
     const ending = new AbortController()
     const ended = run(both, { signal: ending.signal })
-    const deaf = await takeId('up')
+    const deaf = await takeId('up', own)
     ending.abort()
     const { exitCode } = await ended
     expect(await late).toBe('The command took longer than 300 ms.')
     expect(exitCode).toBe(null)
-    await expect.poll(() => isAlive(deaf)).toBe(false)
+    await own.poll(() => isAlive(deaf)).toBe(false)
   })
 
-  it.concurrent('finishes its job when its run is stopped, unless it is killed', async () => {
+  it.concurrent('finishes its job when its run is stopped, unless it is killed', async ({ expect: own }) => {
     const migrate = (seconds: number) =>
       `trap 'sleep ${seconds}; echo migrated; exit 0' TERM; echo $$ >at${seconds}; while :; do sleep 0.1; done`
     const ending = new AbortController()
     let kill = () => {}
     const finished = run(migrate(2.5), { signal: ending.signal })
     const killed = run(migrate(60), { signal: ending.signal, onStart: end => (kill = end) })
-    await Promise.all([takeId('at2.5'), takeId('at60')])
+    await Promise.all([takeId('at2.5', own), takeId('at60', own)])
     ending.abort()
     kill()
     expect(await finished).toMatchObject({ stdout: 'migrated\n', exitCode: 0 })
@@ -116,11 +121,13 @@ describe.each([
     process.kill(Number(pid))
   })
 
-  it.concurrent('keeps background processes of earlier commands, and abandons processes that it can’t signal', async () => {
+  it.concurrent('keeps background processes of earlier commands, and abandons processes that it can’t signal', async ({
+    expect: own,
+  }) => {
     const { stdout: left } = await run('sleep 300 >/dev/null 2>&1 & echo $!')
     const ending = new AbortController()
     const ended = run(`setsid sh -c 'echo $$ >far; exec sleep 60'; true`, { signal: ending.signal })
-    const far = await takeId('far')
+    const far = await takeId('far', own)
     ending.abort()
     await ended
     for (const pid of [left, far]) {

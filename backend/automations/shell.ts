@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { personEnvironment } from '@system/person-environment.ts'
+import { byPlainShell } from '@system/plain-shell.ts'
 import { ownTree, signalTree, whenRead } from '@system/process-trees.ts'
 import { endProcesses, listGroup } from '@system/runs.ts'
-import { byPlainShell } from '@system/shells.ts'
 
 const MAX_OUTPUT = 1024 * 1024
 /** How much of an output is read, in characters or bytes. If there is this much, its beginning is missing. */
@@ -41,12 +41,11 @@ export interface StartedShell {
 }
 /** Starts a command. It has no terminal, so it can't ask for input. */
 function startShell({ command, cwd, env }: ShellCommand): StartedShell {
-  const { file, args, verbatim } = byPlainShell(command)
+  const { file, args, env: own } = byPlainShell(command)
   const child = spawn(file, args, {
     ...ownTree(),
     cwd,
-    env: { ...personEnvironment(), ...env },
-    windowsVerbatimArguments: verbatim,
+    env: { ...personEnvironment(), ...env, ...own },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const output = { stdout: '', stderr: '' }

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { isPathInside } from '@shared/paths.ts'
 import { homeFolder } from '@system/places.ts'
+import { readEnvironment } from '@system/processes.ts'
 import { OF_AGENTS } from '@system/runs.ts'
 import { isShellName } from '@system/shells.ts'
 
@@ -82,7 +83,7 @@ function listOnLinux(): Program[] {
     const name = folder && read(`${place}/comm`).trim()
     if (!name) return []
     const isWaiting = isShellName(name) && !read(`${place}/task/${pid}/children`).trim()
-    const environment = read(`${place}/environ`)
+    const environment = readEnvironment(Number(pid))
     if (ONLY_LOOKS.test(environment)) return []
     const open = list(`${place}/fd`).map(file => readLink(`${place}/fd/${file}`))
     const files = [readLink(`${place}/exe`), ...open].filter(path => path.startsWith('/'))
@@ -193,16 +194,8 @@ export function findContainerWith(
 }
 
 /** Tells if a program belongs to one of Orvo's agents. `lsof` doesn't show that. */
-function isOfAgentOnMac({ pid }: Program): boolean {
-  if (process.platform !== 'darwin') return false
-  try {
-    return OF_AGENTS.test(
-      execFileSync('ps', ['-Eww', '-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }),
-    )
-  } catch {
-    return false
-  }
-}
+const isOfAgentOnMac = ({ pid }: Program) =>
+  process.platform === 'darwin' && OF_AGENTS.test(readEnvironment(pid))
 /** Finds a program or a container that runs in a folder, or has a file open there. Orvo's own agents don't count. */
 export function findProgramIn(folder: string): string | null {
   const works = (program: Program) => [program.folder, ...program.files].some(path => isIn(path, folder))

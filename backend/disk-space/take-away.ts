@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { chmodSync, lstatSync, readdirSync, renameSync } from 'node:fs'
+import { chmodSync, lstatSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
+import { isHeld, move, moveSync } from '@system/files.ts'
 import { quoteWord } from '@system/shells.ts'
 import { findMount } from './folder-use.ts'
 import { surveyFolder, walkFolders } from './survey-folder.ts'
@@ -14,9 +14,6 @@ import { surveyFolder, walkFolders } from './survey-folder.ts'
 const MOVED = '.orvo-moved-'
 const REMOVED = '.orvo-removed-'
 const MARK_BYTES = 4
-/** How often renaming is tried on Windows, which releases a folder only some time after the program that used it has ended. */
-const RELEASE_TRIES = 10
-const RELEASE_MS = 100
 /** Id of the process that started this one. If the backend is killed, it changes. */
 const asker = process.ppid
 /** Returns a short text by which folders are told apart that had the same name. */
@@ -39,7 +36,7 @@ export function findObstacle(folder: string): string | null {
 /** Moves a folder back. Throws if there is a new one at its old place, because renaming only replaces empty folders. */
 function putBack(from: string, path: string): void {
   try {
-    renameSync(from, path)
+    moveSync(from, path)
   } catch {
     throw new Error(`${path} was made anew while it was being removed. What it held before is in ${from}.`)
   }
@@ -62,21 +59,12 @@ export async function takeAway(
   if (process.ppid !== asker) throw new Error('Nobody waits for this removal any more.')
   const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
   const moved = nameIn(folder, path, MOVED, mark)
-  for (let triesLeft = process.platform === 'win32' ? RELEASE_TRIES : 0; ; triesLeft--)
-    try {
-      renameSync(path, moved)
-      break
-    } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException
-      if (!['EACCES', 'EBUSY', 'EPERM'].includes(code)) throw error
-      if (triesLeft > 0) {
-        await setTimeout(RELEASE_MS)
-        continue
-      }
-      throw new Error(`${path} can't be removed: a program uses it, or its access rights forbid it.`, {
-        cause: error,
-      })
-    }
+  await move(path, moved).catch((error: unknown) => {
+    if (!isHeld(error)) throw error
+    throw new Error(`${path} can't be removed: a program uses it, or its access rights forbid it.`, {
+      cause: error,
+    })
+  })
   try {
     const { dev, ino } = lstatSync(moved)
     const isOther = dev !== before.dev || ino !== before.ino
@@ -87,7 +75,7 @@ export async function takeAway(
       (await look(moved))
     if (!reason) {
       const gone = nameIn(folder, path, REMOVED, mark)
-      renameSync(moved, gone)
+      moveSync(moved, gone)
       return { gone }
     }
     putBack(moved, path)

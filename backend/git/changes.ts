@@ -1,7 +1,10 @@
-import { rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { writeFile } from 'node:fs/promises'
+import { join, relative } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { nameFew } from '@shared/count-text.ts'
+import { getRelativePath } from '@shared/paths.ts'
+import { toRealPath } from '@system/places.ts'
+import { moveToTrash } from '@system/trash.ts'
 import { requireStill } from './current-branch.ts'
 import { onceUnlocked } from './own-index.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
@@ -14,7 +17,8 @@ import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees
 interface InFolder {
   cwd: string
 }
-type Checkout = Pick<Repository, 'gitDir' | 'root'>
+/** A checkout, and the folder of the project there to which a change belongs. */
+type Checkout = Pick<Repository, 'gitDir' | 'root'> & InFolder
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
@@ -43,11 +47,11 @@ const CHANGED = ['status', '--porcelain', '--untracked-files=all', '--no-renames
  * Lists names that aren't in UTF-8. Some of their bytes were read as U+FFFD. Other files have that character itself in their name,
  * because a program has unpacked them so, and only those are found by it.
  */
-async function listUnnamed(root: string, entries: readonly StatusEntry[]): Promise<string[]> {
+async function listUnnamed(cwd: string, entries: readonly StatusEntry[]): Promise<string[]> {
   const names = entries.flatMap(({ path, previousPath }) => [path, previousPath ?? path])
   const unnamed: string[] = []
   for (const name of new Set(names.filter(text => text.includes('\uFFFD'))))
-    if (!(await runGit(root, [...CHANGED, exactPath(name)]))) unnamed.push(name)
+    if (!(await runGit(cwd, [...CHANGED, exactPath(name)]))) unnamed.push(name)
   return unnamed
 }
 /**
@@ -56,11 +60,11 @@ async function listUnnamed(root: string, entries: readonly StatusEntry[]): Promi
  * one.
  */
 export async function findChanges(
-  root: string,
+  cwd: string,
   { place, only }: Which,
   kind?: 'stagedKind' | 'unstagedKind',
 ): Promise<StatusEntry[]> {
-  const { entries } = await readGitStatus({ root }, 'all')
+  const { entries } = await readGitStatus({ root: cwd }, 'all')
   const wanted = only && new Set(only)
   const found = entries.filter(
     entry =>
@@ -69,7 +73,7 @@ export async function findChanges(
       (!wanted || wanted.has(entry.path)) &&
       (isIn(entry.path, place) || (entry.previousPath !== null && isIn(entry.previousPath, place))),
   )
-  const unnamed = await listUnnamed(root, found)
+  const unnamed = await listUnnamed(cwd, found)
   if (unnamed.length)
     throw new GitError(
       `Nothing was done, because these names aren't in UTF-8: ${nameFew(unnamed)}. Rename them in a terminal, or commit them there first.`,
@@ -78,9 +82,7 @@ export async function findChanges(
   return found
 }
 
-async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
-  return (await readWorktree({ cwd: root }))!
-}
+const readAgain = async (cwd: string): Promise<GitWorktreeSnapshot> => (await readWorktree({ cwd }))!
 
 /** Finds files whose diff didn't show their present lines, because an agent, a hook or a server has written them since. */
 async function findChangedSince(
@@ -137,7 +139,10 @@ interface LeftOut {
  * Stages files as they are on the disk. `git add` isn't used, because it compares each given path with each file of the repository:
  * ten seconds for 8,000 changes among 100,000 files. It also refuses all of them when a folder of theirs has become a link.
  */
-async function stageFiles({ gitDir, root }: Checkout, changes: readonly StatusEntry[]): Promise<void> {
+async function stageFiles(
+  { gitDir, root }: Omit<Checkout, 'cwd'>,
+  changes: readonly StatusEntry[],
+): Promise<void> {
   // Waits for an agent's git command that comes between the two steps. The next commit would hold only the first step's files.
   const update = async (options: readonly string[], paths: readonly string[]) => {
     const args = ['update-index', ...options, '-z', '--stdin']
@@ -158,8 +163,8 @@ async function stageFiles({ gitDir, root }: Checkout, changes: readonly StatusEn
   await update(['--force-remove'], gone)
 }
 async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
-  const { root } = checkout
-  const changes = (await findChanges(root, which, 'unstagedKind')).filter(
+  const { cwd, root } = checkout
+  const changes = (await findChanges(cwd, which, 'unstagedKind')).filter(
     entry => !(which.place === null && isClone(entry)),
   )
   const left = await findLeftSubmodules(root, changes)
@@ -180,9 +185,12 @@ export async function unstage({ root }: Pick<Repository, 'root'>, which: Which):
   if (paths.length) await runGit(root, ['reset', '--quiet', ...LISTED], listPaths(paths))
 }
 
-/** Restores changed files to their staged or committed text, and deletes new files. */
-async function discard({ root }: Repository, which: Which): Promise<Omit<LeftOut, 'behind'>> {
-  const found = await findChanges(root, which, 'unstagedKind')
+/** Restores changed files to their staged or committed text, and moves new files to the system's trash. */
+async function discard({ cwd, root }: Checkout, which: Which): Promise<Omit<LeftOut, 'behind'>> {
+  // Like `git clean`, "Discard all" stays within the project's folder, which may lie in a larger repository.
+  const place = which.place ?? (getRelativePath(toRealPath(cwd), root) || null)
+  const findUnstaged = () => findChanges(cwd, { ...which, place }, 'unstagedKind')
+  const found = await findUnstaged()
   // A nested repository may hold commits that exist nowhere else, so it is never deleted.
   const discardable = found.filter(({ isRepository }) => !isRepository)
   if (which.place !== null && found.length && !discardable.length)
@@ -202,25 +210,28 @@ async function discard({ root }: Repository, which: Which): Promise<Omit<LeftOut
   const left = { changed, isPart: changes.length > 0 }
   if (!added.size) return left
   // Git is asked again, because it may have replaced a folder of new files by a link. Their paths would lead out of the folder.
-  const paths = (await findChanges(root, which, 'unstagedKind')).flatMap(({ path }) =>
-    added.has(path) ? path : [],
-  )
-  for (const path of paths) await rm(join(root, path), { force: true })
+  const paths = (await findUnstaged()).flatMap(({ path }) => (added.has(path) ? path : []))
+  const kept = await moveToTrash(paths.map(path => join(root, path)))
   // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
   await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: paths.join('\0') })
+  if (kept.length)
+    throw new GitError(
+      `The trash didn't take ${nameFew(kept.map(path => relative(root, path)))}. Delete what you don't need yourself.`,
+      'unfinished',
+    )
   return left
 }
 
-type Change = (repository: Repository, which: Which) => Promise<Partial<LeftOut> | void>
+type Change = (checkout: Checkout, which: Which) => Promise<Partial<LeftOut> | void>
 /** Makes a change, and names the files that it had to leave out, if any. */
 async function makeChange(change: Change, cwd: string, which: Which): Promise<GitWorktreeSnapshot> {
   const repository = await requireRepository(cwd)
-  const left = await change(repository, which)
+  const left = await change({ ...repository, cwd }, which)
   const changed = left?.changed ?? []
   if (left?.isPart && changed.length)
     throw new GitError(`${describeChangedSince(changed)} All other files are done.`, 'unfinished')
   requireNone(changed)
-  return await readAgain(repository.root)
+  return await readAgain(cwd)
 }
 const changeOne =
   (change: Change) =>
@@ -274,7 +285,7 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
   const { gitDir, root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
-  const { entries } = await readGitStatus({ root }, 'all')
+  const { entries } = await readGitStatus({ root: cwd }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.', 'unresolved')
   const hasStaged = entries.some(({ stagedKind }) => stagedKind)
@@ -283,7 +294,7 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
   if (only && isPart) throw new GitError(STAGED_SINCE)
   await requireStagedSeen(root, entries, { only, shown, staged })
   const stagesAll = autoStageAll && !hasStaged
-  const left = stagesAll ? await stage({ gitDir, root }, { place: null, only, shown }) : null
+  const left = stagesAll ? await stage({ cwd, gitDir, root }, { place: null, only, shown }) : null
   const { behind = [], changed = [] } = left ?? {}
   if (left && !left.isPart) {
     requireNone(changed)
@@ -348,5 +359,5 @@ export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeS
     await writeFile(join(gitDir, 'MERGE_MODE'), 'no-ff')
     await writeFile(join(gitDir, 'MERGE_HEAD'), merged.map(commit => `${commit}\n`).join(''))
   }
-  return await readAgain(root)
+  return await readAgain(cwd)
 }

@@ -159,7 +159,7 @@ function execWithOthers(
     if (isRemote) return signalTree(child, 'SIGTERM')
     const told = new Map<number, number>()
     while (!isOver) {
-      if (!isChangingFiles(cwd, args)) await signalStarted(child, 'git', told)
+      if (!isChangingFiles(cwd, args)) signalStarted(child, 'git', told)
       await wait(LOOK_MS)
     }
   }

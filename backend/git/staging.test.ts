@@ -73,6 +73,37 @@ test("a repository in the home folder takes none of the person's other files", a
   expect([read('.bashrc'), read('.ssh/key')]).toEqual(['a\n', 'secret\n'])
 })
 
+test('a project in a repository around the home folder commits, stashes and discards nothing of the rest', async () => {
+  vi.stubEnv('HOME', cwd)
+  const game = join(cwd, 'Mein Spiel')
+  repo.write('.bashrc', 'a\n')
+  repo.commit('first')
+  const change = () => {
+    repo.write('.bashrc', 'b\n')
+    repo.write('.ssh/key', 'secret\n')
+    repo.write('Mein Spiel/spiel.js', 'a\n')
+  }
+  change()
+  const names = (await readWorktree({ cwd: game }))!.unstaged.map(({ path }) => path)
+  expect(names).toEqual(['.bashrc', 'Mein Spiel/spiel.js'])
+  await gitChanges.discardAll({ cwd: game })
+  expect([existsSync(join(game, 'spiel.js')), read('.bashrc'), read('.ssh/key')]).toEqual([
+    false,
+    'b\n',
+    'secret\n',
+  ])
+  const trash = join(cwd, '.local/share/Trash')
+  expect(readFileSync(join(trash, 'files/spiel.js'), 'utf8')).toBe('a\n')
+  expect(readFileSync(join(trash, 'info/spiel.js.trashinfo'), 'utf8')).toContain('/Mein%20Spiel/spiel.js\n')
+  change()
+  await gitChanges.createStash({ cwd: game, message: null, includeUntracked: true })
+  expect([read('.ssh/key'), read('Mein Spiel/spiel.js')]).toEqual(['secret\n', 'a\n'])
+  await gitChanges.commitChanges({ cwd: game, message: 'All', noVerify: false, autoStageAll: true })
+  expect(repo.git('ls-files')).toBe('.bashrc\nMein Spiel/spiel.js\n')
+  await expect(gitChanges.initRepository({ cwd: repo.folder })).rejects.toThrow('all that you own')
+  vi.unstubAllEnvs()
+})
+
 test('new files are hidden for all repositories only where the person keeps everything', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { rename, rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
+import { move, remove } from '@system/files.ts'
 import type {
   ArtifactDataChange,
   ArtifactDataCollection,
@@ -228,9 +229,9 @@ export class ArtifactData {
     })(this)
     try {
       await writeFile(unfinished, pieces, { flag: 'wx' })
-      await rename(unfinished, path)
+      await move(unfinished, path)
     } catch (error) {
-      await rm(unfinished, { force: true })
+      await remove(unfinished)
       throw error
     }
   }

@@ -5,12 +5,11 @@ import {
   mkdirSync,
   openSync,
   readdirSync,
-  renameSync,
-  rmSync,
   type Stats,
   writeSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { moveSync, removeSync } from '@system/files.ts'
 import { isArtifactSegment, isReservedSegment } from '@shared/library/artifact-paths.ts'
 import type { LibraryArtifactFile } from '@shared/library/artifact-records.ts'
 
@@ -114,7 +113,7 @@ export class ArtifactFiles {
       if (other) throw new Error(`"${path}" can't be written: the file "${other}" is in its way.`)
     }
     const stage = this.stage(id)
-    rmSync(stage, { recursive: true, force: true })
+    removeSync(stage)
     mkdirSync(stage, { recursive: true, mode: 0o700 })
     return changes.map(({ bytes, path }, index) => {
       if (!bytes) return { path, staged: null }
@@ -135,7 +134,7 @@ export class ArtifactFiles {
       let folder = this.folder(id)
       const place = join(folder, ...segments)
       if (staged === null) {
-        if (this.find(id, path)) rmSync(place, { force: true })
+        if (this.find(id, path)) removeSync(place)
         continue
       }
       const source = join(this.stage(id), String(staged))
@@ -143,19 +142,19 @@ export class ArtifactFiles {
       for (const segment of ['', ...segments.slice(0, -1)]) {
         folder = join(folder, segment)
         // Deletes a file or a link that stands where a folder is needed.
-        if (statOf(folder)?.isDirectory() === false) rmSync(folder, { force: true })
+        if (statOf(folder)?.isDirectory() === false) removeSync(folder)
         mkdirSync(folder, { recursive: true, mode: 0o700 })
       }
-      if (statOf(place)?.isDirectory()) rmSync(place, { recursive: true, force: true })
-      renameSync(source, place)
+      if (statOf(place)?.isDirectory()) removeSync(place)
+      moveSync(source, place)
     }
     this.abandon(id)
   }
   abandon(id: string): void {
-    rmSync(this.stage(id), { recursive: true, force: true })
+    removeSync(this.stage(id))
   }
   remove(id: string): void {
     this.abandon(id)
-    rmSync(this.folder(id), { recursive: true, force: true })
+    removeSync(this.folder(id))
   }
 }

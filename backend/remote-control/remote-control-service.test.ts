@@ -420,6 +420,29 @@ test('a device that was not used for a month has to be paired again', async () =
   expect([await look(), await isListening(url)]).toEqual([[], false])
 })
 
+test('a lost phone that was removed is refused once it comes back, and then nothing listens', async () => {
+  const { url, phone, device, page } = await pair()
+  page.leave()
+  await expect.poll(async () => (await run('list_remote_devices', null))[0]!.isConnected).toBe(false)
+  await run('remove_remote_device', { deviceId: device })
+  expect((await run('get_remote_control_connection_status', null)).state).toBe('signedOut')
+  const back = await connect(url)
+  back.signIn(device, phone)
+  expect(await back.closed).toBe(REFUSED)
+  await run('retry_remote_control_connection', null)
+  expect(await isListening(url)).toBe(false)
+})
+
+test('a phone finds the certificate that it has accepted, after the computer was in other networks', async () => {
+  const { url } = await pair()
+  const accepted = await readFingerprint(url)
+  for (const there of [['127.0.0.9'], ['127.0.0.9', ADDRESS], [ADDRESS]]) {
+    addresses = there
+    await run('retry_remote_control_connection', null)
+  }
+  expect(await readFingerprint(url)).toBe(accepted)
+})
+
 test('reports a missing network, and uses the same port again once there is one', async () => {
   const { url } = await pair()
   addresses = []

@@ -39,6 +39,10 @@ const LOOK_MS = 30_000
 const FIRST_LOOK_MS = 500
 const DEVICE = 'remote-device'
 const OWN = 'remote-control'
+/** Records of the certificates, by address. */
+const CERTIFICATE = 'remote-certificate'
+/** Records of removed devices that don't know it yet. */
+const REMOVED = 'remote-removed'
 
 interface StoredDevice extends KnownDevice {
   client: RemoteClient
@@ -85,11 +89,13 @@ export function createRemoteControlService(
   let isClosed = false
 
   const webAddress = ({ port }: RemoteServer) => `https://${listAddresses()[0]}:${port}/`
+  /** Whether a device may connect and stay. */
+  const isExpected = () => listDevices().length > 0 || link?.isOpen === true
   function readStatus(): RemoteControlConnectionStatus {
     const devices = listDevices()
     const last = Math.max(0, ...devices.map(device => device.lastSeenAtMs))
     return {
-      state: server ? 'connected' : devices.length ? 'disconnected' : 'signedOut',
+      state: server && isExpected() ? 'connected' : devices.length ? 'disconnected' : 'signedOut',
       lastConnectedAt: last ? new Date(last).toISOString() : null,
       lastError,
       authFailure: false,
@@ -103,25 +109,32 @@ export function createRemoteControlService(
     backend.emit('remote-control-connection:changed', status)
   }
 
-  function readCertificate(names: readonly string[]): Certificate {
+  /**
+   * Returns the certificate of an address. It is kept as long as possible, because a phone asks the person to accept each new one,
+   * and doesn't connect by itself until then.
+   */
+  function readCertificate(address: string): Certificate {
     const authority = documents().get<Certificate>(OWN, 'authority') ?? makeAuthority()
     documents().put(OWN, 'authority', authority)
-    const known = documents().get<Certificate>(OWN, 'server')
-    // Keeps the certificate as long as possible, because a phone asks the person to accept each new one.
-    const own = known && isServing(known, names) ? known : makeServerCertificate(names, authority)
-    documents().put(OWN, 'server', own)
+    const localName = findLocalName()
+    const names = localName ? [address, localName] : [address]
+    // Earlier versions had one certificate for all addresses.
+    const known = [CERTIFICATE, OWN].map(kind =>
+      documents().get<Certificate>(kind, kind === OWN ? 'server' : address),
+    )
+    const own = known.find(made => made && isServing(made, names)) ?? makeServerCertificate(names, authority)
+    documents().put(CERTIFICATE, address, own)
     return { key: own.key, cert: own.cert + authority.cert }
   }
-  const fingerprint = () => beginOfFingerprint(documents().get<Certificate>(OWN, 'server')!)
+  const fingerprint = () => beginOfFingerprint(readCertificate(listAddresses()[0]!))
   async function listen(addresses: string[]): Promise<void> {
     if (!pageFolder || !existsSync(join(pageFolder, 'index.html')))
       throw new Error('This version of Orvo has no page for other devices.')
     if (!addresses.length) throw new Error('This computer is in no private network.')
     const localName = findLocalName()
     const names = [...addresses, ...(localName ? [localName] : [])]
-    const certificate = readCertificate(names)
     const open = async (port: number) => {
-      const next = new RemoteServer({ addresses, names, port, certificate }, pageFolder, door)
+      const next = new RemoteServer({ addresses, names, port, certify: readCertificate }, pageFolder, door)
       await next.listen()
       return next
     }
@@ -172,7 +185,10 @@ export function createRemoteControlService(
     told ??= JSON.stringify(readStatus())
     for (const { id, lastSeenAtMs } of isClosed ? [] : listDevices())
       if (lastSeenAtMs < Date.now() - UNUSED_MS && !isPresent(id)) forgetDevice(id)
-    const isWanted = !isClosed && (listDevices().length > 0 || link?.isOpen === true)
+    const removed = isClosed ? [] : documents().list<{ id: string; removedAtMs: number }>(REMOVED)
+    for (const { id, removedAtMs } of removed)
+      if (removedAtMs < Date.now() - UNUSED_MS) documents().delete(REMOVED, id)
+    const isWanted = !isClosed && (listDevices().length > 0 || removed.length > 0 || link?.isOpen === true)
     const addresses = isWanted ? listAddresses() : []
     if (server && isWanted && servedAt === addresses.join()) return
     stop()
@@ -222,7 +238,12 @@ export function createRemoteControlService(
 
   const door: Doorkeeper = {
     kept: new KeptAnswers(),
-    find: id => documents().get<StoredDevice>(DEVICE, id),
+    find(id) {
+      const device = documents().get<StoredDevice>(DEVICE, id)
+      // The next look stops the server if it ran only for this device.
+      if (!device) documents().delete(REMOVED, id)
+      return device
+    },
     redeem(proof, nonce, origin, key, client) {
       if (link?.isProvenBy(proof, nonce, origin, key)) return add(key, client)
       if (link && !link.isOpen) {
@@ -347,6 +368,9 @@ export function createRemoteControlService(
           }))
           .toSorted((one, other) => other.lastSeenAtMs - one.lastSeenAtMs),
       async remove_remote_device({ deviceId }) {
+        // A phone that is away keeps showing what it has loaded, until it comes back and is refused.
+        if (!isPresent(deviceId))
+          documents().put(REMOVED, deviceId, { id: deviceId, removedAtMs: Date.now() })
         forgetDevice(deviceId)
         await follow()
         return null

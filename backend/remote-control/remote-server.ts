@@ -1,4 +1,4 @@
-import { createServer, type Server as SecureServer } from 'node:https'
+import { createServer, type Server as SecureServer, type ServerOptions } from 'node:https'
 import { type AddressInfo, createServer as createListener, type Server, type Socket } from 'node:net'
 import { REMOTE_SOCKET_PATH } from '@shared/remote-control/handshake.ts'
 import { WebSocket, WebSocketServer } from 'ws'
@@ -24,14 +24,23 @@ export interface ServerPlace {
   names: readonly string[]
   /** Port of the server. 0 for any that is free. */
   port: number
-  certificate: Certificate
+  /** Returns the certificate of an address. Each has its own, which stays the same in whatever other networks the computer is. */
+  certify: (address: string) => Certificate
 }
 
 const nameOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress} ${remotePort}`
 
+const TIMES: ServerOptions = {
+  handshakeTimeout: HEAD_MS,
+  headersTimeout: HEAD_MS,
+  requestTimeout: 30_000,
+  connectionsCheckingInterval: 1000,
+}
+
 /** Gives other devices the page, and connects them to the backend. Listens only at the given addresses. */
 export class RemoteServer {
-  private readonly secure: SecureServer
+  private readonly page: PageServer
+  private readonly secure: SecureServer[] = []
   private readonly sockets: WebSocketServer
   private readonly listeners: Server[] = []
   private readonly open = new Map<string, Set<Socket>>()
@@ -43,21 +52,9 @@ export class RemoteServer {
     pageFolder: string,
     door: Doorkeeper,
   ) {
-    const page = new PageServer(pageFolder)
-    const times = {
-      handshakeTimeout: HEAD_MS,
-      headersTimeout: HEAD_MS,
-      requestTimeout: 30_000,
-      connectionsCheckingInterval: 1000,
-    }
-    this.secure = createServer({ ...place.certificate, ...times }, (request, response) => {
-      // Refuses requests for other host names. Somebody else's domain could point to this computer, and its pages would then have
-      // access.
-      if (!this.isOwn(request.headers.host)) return void response.writeHead(421).end()
-      page.answer(request, response).catch(() => response.destroy())
-    })
+    this.page = new PageServer(pageFolder)
     this.sockets = new WebSocketServer({
-      server: this.secure,
+      noServer: true,
       path: REMOTE_SOCKET_PATH,
       maxPayload: MAX_MESSAGE,
       verifyClient: ({ origin, req }: { origin: string; req: { headers: { host?: string } } }) =>
@@ -71,10 +68,24 @@ export class RemoteServer {
       serveSocket(socket, `https://${headers.host}`, connection.remoteAddress ?? '', { ...door, enter })
     })
     this.sockets.on('error', () => {})
-    this.secure.on('tlsClientError', (_, socket) => socket.destroy())
-    // Node.js checks time limits only after the event "listening". This server never sends it, because other servers accept its
+  }
+  private secureServer(certificate: Certificate): SecureServer {
+    const secure = createServer({ ...certificate, ...TIMES }, (request, response) => {
+      // Refuses requests for other host names. Somebody else's domain could point to this computer, and its pages would then have
+      // access.
+      if (!this.isOwn(request.headers.host)) return void response.writeHead(421).end()
+      this.page.answer(request, response).catch(() => response.destroy())
+    })
+    secure.on('upgrade', (request, socket, head) =>
+      this.sockets.handleUpgrade(request, socket, head, opened =>
+        this.sockets.emit('connection', opened, request),
+      ),
+    )
+    secure.on('tlsClientError', (_, socket) => socket.destroy())
+    // Node.js checks time limits only after the event "listening". This server never sends it, because another server accepts its
     // connections, so it is sent here.
-    this.secure.emit('listening')
+    secure.emit('listening')
+    return secure
   }
   private isOwn(host = ''): boolean {
     return this.place.names.some(name => host === `${name}:${this.port}`)
@@ -90,7 +101,9 @@ export class RemoteServer {
     }
   }
   private async listenOn(address: string): Promise<void> {
-    const listener = createListener(socket => this.accept(socket))
+    const secure = this.secureServer(this.place.certify(address))
+    this.secure.push(secure)
+    const listener = createListener(socket => this.accept(socket, secure))
     this.listeners.push(listener)
     await new Promise<void>((resolve, reject) => {
       listener.once('error', reject)
@@ -98,7 +111,7 @@ export class RemoteServer {
     })
     this.port = (listener.address() as AddressInfo).port
   }
-  private accept(socket: Socket): void {
+  private accept(socket: Socket, secure: SecureServer): void {
     const from = socket.remoteAddress ?? ''
     const others = this.open.get(from) ?? new Set()
     socket.on('error', () => {})
@@ -116,11 +129,11 @@ export class RemoteServer {
       others.delete(socket)
       if (!others.size) this.open.delete(from)
     })
-    this.secure.emit('connection', socket)
+    secure.emit('connection', socket)
   }
   close(): void {
     for (const listener of this.listeners) listener.close()
-    this.secure.close()
+    for (const secure of this.secure) secure.close()
     this.sockets.close()
     // Connections that are being closed stay for a moment, because the device still has to get the reason.
     for (const client of this.sockets.clients) if (client.readyState === WebSocket.OPEN) client.terminate()

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { rename, rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
+import { move, remove } from '@system/files.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Handlers } from '../service.ts'
 
@@ -10,9 +11,9 @@ export const settingsFileHandlers: Handlers = {
     const unfinished = `${path}.${randomUUID()}.part`
     try {
       await writeFile(unfinished, contents, { mode: 0o600 })
-      await rename(unfinished, path)
+      await move(unfinished, path)
     } catch (error) {
-      await rm(unfinished, { force: true })
+      await remove(unfinished)
       throw error
     }
     return null

@@ -116,6 +116,22 @@ function openToRead(folder: string, migrations: readonly Migration[]): Sqlite.Da
   return sql
 }
 
+const MUCH_SPACE = 50 * 2 ** 20
+/** Rewriting more than this would make the person wait when Orvo closes. */
+const MOST_TO_REWRITE = 200 * 2 ** 20
+/** Shrinks the file if most of it is the space of deleted records. SQLite alone only reuses that space. */
+function giveBackSpace(sql: Sqlite.Database): void {
+  try {
+    const pageSize = Number(sql.pragma('page_size', { simple: true }))
+    const sizeOf = (pages: string) => Number(sql.pragma(`${pages}_count`, { simple: true })) * pageSize
+    const free = sizeOf('freelist')
+    const used = sizeOf('page') - free
+    if (free > Math.max(used, MUCH_SPACE) && used < MOST_TO_REWRITE) sql.exec('VACUUM')
+  } catch (error) {
+    console.error('[storage] free space not given back:', error)
+  }
+}
+
 function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson): Database {
   const documents = createDocuments(sql, folder, tell)
   return {
@@ -141,7 +157,10 @@ function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson):
         sql.pragma(`busy_timeout = ${BUSY_MS}`)
       }
     },
-    close: () => sql.close(),
+    close() {
+      if (!sql.memory) giveBackSpace(sql)
+      sql.close()
+    },
   }
 }
 

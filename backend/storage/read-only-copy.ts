@@ -1,6 +1,7 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removeSync } from '@system/files.ts'
 import Sqlite from 'better-sqlite3'
 
 /** Reads the database by way of a copy in another folder. */
@@ -20,7 +21,7 @@ function readByCopy(path: string, place: string): Sqlite.Database {
       sql.close()
     }
   } finally {
-    rmSync(folder, { recursive: true, force: true })
+    removeSync(folder)
   }
 }
 

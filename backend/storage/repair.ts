@@ -1,36 +1,60 @@
-import { existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs'
+import { closeSync, existsSync, linkSync, openSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { setImmediate as letOthersRun } from 'node:timers/promises'
+import { moveSync, removeSync } from '@system/files.ts'
 import Sqlite from 'better-sqlite3'
 import { databasePath, openPrivately } from './database.ts'
+import { DatabasePages, type StoredRow } from './database-pages.ts'
 
 const MAX_HOLD_MS = 20
 
-/**
- * Copies all rows of a table that can be read. Begins at the start and goes up to the damage, and then from the end back to it.
- */
-async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: string): Promise<void> {
-  const name = `"${table.replaceAll('"', '""')}"`
-  const keys = old
-    .prepare('SELECT name FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk')
-    .pluck()
-    .all(table) as string[]
-  for (const direction of ['ASC', 'DESC']) {
-    const order = (keys.length ? keys : ['rowid']).map(key => `"${key}" ${direction}`).join()
-    const select = old.prepare(`SELECT * FROM ${name} ORDER BY ${order}`).raw()
-    const places = select.columns().map(() => '?')
-    const insert = fresh.prepare(`INSERT OR IGNORE INTO ${name} VALUES (${places.join()})`)
-    const rows = select.iterate() as IterableIterator<unknown[]>
-    let since = performance.now()
-    for (;;) {
-      let row: IteratorResult<unknown[]>
-      try {
-        row = rows.next()
-      } catch {
-        break // The damage is here.
-      }
-      if (row.done) return
-      insert.run(row.value)
+interface Column {
+  name: string
+  type: string
+  /** Place in the primary key, from 1; 0 outside of it. */
+  pk: number
+}
+
+/** Returns a function that adds a row to a table, or leaves it out if damage has made it impossible there. */
+function insertInto(fresh: Sqlite.Database, table: string, hasRowid: boolean) {
+  const inTable = fresh.prepare('SELECT name, type, pk FROM pragma_table_info(?)').all(table) as Column[]
+  const keys = inTable.filter(({ pk }) => pk).toSorted((a, b) => a.pk - b.pk)
+  // A table without row numbers is kept in the order of its key, which stands first in each row.
+  const stored = hasRowid ? inTable : [...keys, ...inTable.filter(({ pk }) => !pk)]
+  // A key that is an integer is the row's number, and its own place in the row is empty.
+  const numbered =
+    hasRowid && keys.length === 1 && keys[0]!.type === 'INTEGER' ? stored.indexOf(keys[0]!) : -1
+  const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
+  const inserts = new Map<number, Sqlite.Statement>()
+  return ({ rowid, values }: StoredRow) => {
+    if (values.length > stored.length) return
+    if (numbered >= 0) values[numbered] = rowid
+    let insert = inserts.get(values.length)
+    if (!insert) {
+      // Rows lack the columns that were added to their table later.
+      const names = stored.slice(0, values.length).map(({ name }) => quote(name))
+      const places = names.map(() => '?').join()
+      insert = fresh.prepare(`INSERT OR IGNORE INTO ${quote(table)} (${names.join()}) VALUES (${places})`)
+      inserts.set(values.length, insert)
+    }
+    insert.run(values)
+  }
+}
+
+const SCHEMA_PAGE = 1
+async function copyReadable(file: number, fresh: Sqlite.Database): Promise<void> {
+  const pages = new DatabasePages(file)
+  const parts = [...pages.rows(SCHEMA_PAGE)]
+    .map(({ values: [type, name, , root, sql] }) => ({ type, name: String(name), root: Number(root), sql }))
+    .filter(({ name, sql }) => typeof sql === 'string' && !name.startsWith('sqlite_'))
+  const tables = parts.filter(({ type }) => type === 'table')
+  for (const { sql } of tables) fresh.exec(sql as string)
+  let since = performance.now()
+  for (const { name, root } of tables) {
+    const hasRowid = !fresh.prepare('SELECT wr FROM pragma_table_list(?)').pluck().get(name)
+    const insert = insertInto(fresh, name, hasRowid)
+    for (const row of pages.rows(root, hasRowid)) {
+      insert(row)
       if (performance.now() - since < MAX_HOLD_MS) continue
       // Copies in small steps, so that the backend isn't blocked.
       fresh.exec('COMMIT; BEGIN')
@@ -38,21 +62,19 @@ async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: st
       since = performance.now()
     }
   }
+  for (const { type, sql } of parts) if (type !== 'table') fresh.exec(sql as string)
 }
 
-async function copyReadable(old: Sqlite.Database, fresh: Sqlite.Database): Promise<void> {
-  let parts: { type: string; name: string; sql: string }[]
+/** Moves the latest changes from SQLite's log into the database's file. */
+function emptyLog(path: string): void {
+  const old = new Sqlite(path)
   try {
-    parts = old
-      .prepare("SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%'")
-      .all() as typeof parts
-  } catch {
-    return // The file is no database any more.
+    old.pragma('wal_checkpoint(TRUNCATE)')
+  } catch (error) {
+    console.error('[storage] the latest changes could not be read:', error)
+  } finally {
+    old.close()
   }
-  const tables = parts.filter(({ type }) => type === 'table')
-  for (const { sql } of tables) fresh.exec(sql)
-  for (const { name } of tables) await copyTable(old, fresh, name)
-  for (const { type, sql } of parts) if (type !== 'table') fresh.exec(sql)
 }
 
 /**
@@ -63,7 +85,7 @@ function keepUnder(path: string, kept: string): void {
   try {
     linkSync(path, kept)
   } catch {
-    renameSync(path, kept) // Some file systems have no hard links.
+    moveSync(path, kept) // Some file systems have no hard links.
   }
 }
 
@@ -75,19 +97,20 @@ export async function repairDatabase(folder: string): Promise<string | undefined
   const path = databasePath(folder)
   const { ino } = statSync(path)
   const repaired = `${path}.repaired-${process.pid}`
-  rmSync(repaired, { force: true })
+  removeSync(repaired)
   const fresh = openPrivately(repaired)
   // The new file needs no protection against a crash, because it is only used once it is complete.
   fresh.pragma('journal_mode = OFF')
   fresh.pragma('synchronous = OFF')
   try {
-    const old = new Sqlite(path, { readonly: true })
+    emptyLog(path)
+    const old = openSync(path, 'r')
     try {
       fresh.exec('BEGIN')
       await copyReadable(old, fresh)
       fresh.exec('COMMIT')
     } finally {
-      old.close()
+      closeSync(old)
     }
     fresh.close()
     const file = await open(repaired, 'r+')
@@ -98,12 +121,12 @@ export async function repairDatabase(folder: string): Promise<string | undefined
     }
     const kept = `${path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`
     keepUnder(path, kept)
-    for (const end of ['-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, kept + end)
-    renameSync(repaired, path)
+    for (const end of ['-wal', '-shm']) if (existsSync(path + end)) moveSync(path + end, kept + end)
+    moveSync(repaired, path)
     return kept
   } catch (error) {
     fresh.close()
-    rmSync(repaired, { force: true })
+    removeSync(repaired)
     throw error
   }
 }

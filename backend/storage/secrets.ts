@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { moveSync, removeSync } from '@system/files.ts'
 
 /**
  * Keeps tokens in a file that only the person can read. By default, these are the tokens of forge accounts. They are in no other
@@ -27,7 +28,7 @@ export class Secrets {
       this.known = JSON.parse(text) as Record<string, string>
     } catch {
       // The damaged file is kept under another name. The person has to sign in again.
-      renameSync(this.file, `${this.file}.damaged`)
+      moveSync(this.file, `${this.file}.damaged`)
       this.known = {}
     }
     return this.known
@@ -38,13 +39,13 @@ export class Secrets {
   set(key: string, secret: string | null): void {
     const { [key]: _before, ...others } = this.read()
     const all = secret === null ? others : { ...others, [key]: secret }
-    if (!Object.keys(all).length) rmSync(this.file, { force: true })
+    if (!Object.keys(all).length) removeSync(this.file)
     else {
       const next = `${this.file}.new`
       mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 })
-      rmSync(next, { force: true })
+      removeSync(next)
       writeFileSync(next, JSON.stringify(all), { mode: 0o600 })
-      renameSync(next, this.file)
+      moveSync(next, this.file)
     }
     this.known = all
   }

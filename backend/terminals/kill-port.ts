@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { readdir, readFile, readlink } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { promisify } from 'node:util'
+import { isRunning, readProcess } from '@system/processes.ts'
 
 const run = promisify(execFile)
 const GRACE_MS = 1500
@@ -56,18 +57,8 @@ export function readNetstat(table: string, port: number): number[] {
   return [...new Set(listening.map(row => Number(row.at(-1))))]
 }
 async function findOnWindows(port: number): Promise<Listener[]> {
-  const ask = (program: string, ...args: string[]) =>
-    run(program, args, { windowsHide: true }).then(
-      ({ stdout }) => stdout,
-      () => '',
-    )
-  const pids = readNetstat(await ask('netstat', '-ano'), port)
-  return Promise.all(
-    pids.map(async pid => {
-      const table = await ask('tasklist', '/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH')
-      return { pid, name: /^"([^"]+)"/.exec(table.trim())?.[1] ?? 'process' }
-    }),
-  )
+  const { stdout } = await run('netstat', ['-ano'], { windowsHide: true })
+  return readNetstat(stdout, port).map(pid => ({ pid, name: readProcess(pid)?.name ?? 'process' }))
 }
 async function findElsewhere(port: number): Promise<Listener[]> {
   const { stdout } = await run('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fpc']).catch(() => ({
@@ -95,15 +86,8 @@ const isTaken = (port: number) =>
     socket.once('connect', answer(true)).once('error', answer(false)).setTimeout(GRACE_MS, answer(false))
   })
 
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
-
-export async function killProcessesOnPort(port: number): Promise<{ port: number; killed: Listener[] }> {
+/** Lists the processes that listen on a port. Fails if they can't be ended. */
+export async function listOnPort(port: number): Promise<Listener[]> {
   if (!Number.isInteger(port) || port < 1 || port > 65_535)
     throw new Error('Enter a TCP port from 1 to 65535.')
   const found = await (FINDERS[process.platform] ?? findElsewhere)(port)
@@ -111,9 +95,17 @@ export async function killProcessesOnPort(port: number): Promise<{ port: number;
   if (own) throw new Error(`Port ${port} belongs to Orvo itself (${own.name}).`)
   if (!found.length && (await isTaken(port)))
     throw new Error(`Port ${port} is used by a program of another user, which Orvo may not stop.`)
+  return found
+}
+/** Ends what listens on a port. With `pids`, only those processes that the person was asked about. */
+export async function killOnPort(
+  port: number,
+  pids?: readonly number[],
+): Promise<{ port: number; killed: Listener[] }> {
+  const found = (await listOnPort(port)).filter(({ pid }) => !pids || pids.includes(pid))
   for (const { pid } of found) process.kill(pid, 'SIGTERM')
-  for (const end = Date.now() + GRACE_MS; Date.now() < end && found.some(({ pid }) => isAlive(pid));)
+  for (const end = Date.now() + GRACE_MS; Date.now() < end && found.some(({ pid }) => isRunning(pid));)
     await new Promise(resolve => setTimeout(resolve, 50))
-  for (const { pid } of found) if (isAlive(pid)) process.kill(pid, 'SIGKILL')
+  for (const { pid } of found) if (isRunning(pid)) process.kill(pid, 'SIGKILL')
   return { port, killed: found }
 }

@@ -1,10 +1,15 @@
-import { execFileSync } from 'node:child_process'
-import { readlinkSync } from 'node:fs'
-import { listDescendants, listProcesses, readProcess } from '@system/processes.ts'
+import { findOpenPlace, listDescendants, listProcesses, readProcess } from '@system/processes.ts'
 
-/** Tells if a process has started others. On Windows, where processes aren't listed, the answer is always yes. */
-export function hasStartedAnything(pid: number): boolean {
-  return process.platform === 'win32' || listDescendants(pid).length > 0
+/** Tells if a shell has started anything that still runs. True if the system doesn't tell, so that nothing is ended unasked. */
+export function hasStartedAnything(shell: number): boolean {
+  try {
+    const own = readProcess(shell)?.name
+    // The `bash.exe` in Git's folder `bin` only starts the real one, and waits for it.
+    return listDescendants(shell).some(({ name }) => process.platform !== 'win32' || name !== own)
+  } catch (error) {
+    console.error('[terminals]', error)
+    return true
+  }
 }
 /** False on Windows, which doesn't tell which process is in a terminal's foreground. */
 export const canTellFront = process.platform !== 'win32'
@@ -25,11 +30,5 @@ const WINDOWS_PROMPT = /([a-z]:\\[^<>|"*?]*)> ?$/i
 /** Finds the current folder of a shell. Windows doesn't tell it, so there it is read from the shell's prompt, if that was printed last. */
 export function findShellFolder(pid: number, lastLine: string): string | null {
   if (process.platform === 'win32') return WINDOWS_PROMPT.exec(lastLine)?.[1] ?? null
-  try {
-    if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/cwd`)
-    const told = execFileSync('lsof', ['-a', '-d', 'cwd', '-Fn', '-p', `${pid}`], { encoding: 'utf8' })
-    return /^n(.+)$/m.exec(told)?.[1] ?? null
-  } catch {
-    return null
-  }
+  return findOpenPlace(pid, 'folder')
 }

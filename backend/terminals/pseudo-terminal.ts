@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
-import { describeProcess, listProcesses, type Process, readProcess } from '@system/processes.ts'
+import { describeProcess, isRunning, listProcesses, type Process, readProcess } from '@system/processes.ts'
 import {
   askToEnd,
   beginTerminalRun,
@@ -19,6 +19,7 @@ import {
   waitToLook,
 } from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
+import { hasStartedAnything } from './process-tree.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -239,12 +240,19 @@ export class PseudoTerminal {
   }
 
   /**
-   * Closes the terminal, which ends all programs in it at once. Used on Windows, which has no signal that asks a program to end.
+   * Types Ctrl+C and waits until programs have saved. Then closes the terminal, which ends all that is left in it at once. Used on
+   * Windows, which has no signal that asks a program to end.
    */
-  private async close(patienceMs: number): Promise<void> {
+  private async endOnWindows(): Promise<void> {
+    const isLate = this.watchPatience()
+    const { isScript, verbatim } = this.options
+    // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
+    const isByCommandInterpreter = !isScript || verbatim
+    const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
+    if (isAtWork()) this.write(CTRL_C)
+    while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
-    for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
-      await waitToLook()
+    for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
   }
 
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
@@ -360,7 +368,7 @@ export class PseudoTerminal {
     return true
   }
   private async end(): Promise<void> {
-    if (process.platform === 'win32') return this.close(SAVE_MS)
+    if (process.platform === 'win32') return this.endOnWindows()
     while (this.isBeginning()) await waitToLook()
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     this.signal('SIGSTOP')

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { appendFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { cpSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { appendFile, readdir, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { move, remove, removeSync } from '@system/files.ts'
 import type { Backend } from '../service.ts'
 import { OutputRing } from './output-ring.ts'
 import { outputToStore } from './output-to-store.ts'
@@ -88,8 +89,7 @@ export class TerminalRecords {
     })
     // Keeps recent files without a record, because another backend may be writing them.
     const old = Date.now() - LEFT_OVER_MS
-    for (const { path, savedAt } of files.values())
-      if (!known.has(path) && savedAt < old) rmSync(path, { force: true })
+    for (const { path, savedAt } of files.values()) if (!known.has(path) && savedAt < old) removeSync(path)
     return sessions
   }
   private listFiles(): { path: string; size: number; savedAt: number }[] {
@@ -177,7 +177,7 @@ export class TerminalRecords {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     // Writes to a temporary file first, so that the previous output is still intact if the backend is killed meanwhile.
     await writeFile(`${file}.part`, output, { mode: 0o600 })
-    await rename(`${file}.part`, file)
+    await move(`${file}.part`, file)
     if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_APPENDED })
     else {
       // The program has ended and the file is complete, so nothing will be appended.
@@ -189,7 +189,7 @@ export class TerminalRecords {
   private removeFiles(name: string, except?: string): void {
     for (const found of readdirSync(this.folder)) {
       const file = join(this.folder, found)
-      if (found.startsWith(name) && file !== except) rmSync(file, { force: true })
+      if (found.startsWith(name) && file !== except) removeSync(file)
     }
   }
 
@@ -211,7 +211,7 @@ export class TerminalRecords {
         if (!names.has(found.split('.', 1)[0]!)) continue
         const file = join(this.folder, found)
         // The terminal may have been started again meanwhile, and have written this file.
-        if (![...this.files.values()].includes(file)) await rm(file, { force: true })
+        if (![...this.files.values()].includes(file)) await remove(file)
       }
     } catch {
       // The folder doesn't exist, or can't be read. Then the files stay until the next start.

@@ -40,6 +40,10 @@ const LOOK_MS = 300
 const MAX_COMMANDS = 500
 /** Length of the output in which a prompt is looked for, in bytes. */
 const MAX_PROMPT = 1000
+/** Matches the shells of Windows itself. There, Ctrl+U is no key that empties the line. */
+const WINDOWS_SHELL = /(?:^|[\\/])(?:cmd|powershell|pwsh)(?:\.exe)?$/i
+/** Ctrl+End and Ctrl+Home. Escape would empty the line, too, but together with a following letter it is the key Alt. */
+const EMPTY_LINE_ON_WINDOWS = '\x1b[1;5F\x1b[1;5H'
 const INPUT_MARK = '\x1b]633;B'
 
 /** Data to restore a terminal after a restart of the backend. Its output is stored in a file. */
@@ -114,6 +118,7 @@ export class TerminalSession {
   private pty: PseudoTerminal | null = null
   private marks: ShellMarkReader | null = null
   private prepareSuccessor: PrepareSuccessor | undefined
+  private isWindowsShell = false
   private foundMarks: ShellMark[] = []
   /** Commands that were run since the shell was started. The latest comes last. */
   private readonly commands = new Set<string>()
@@ -266,6 +271,7 @@ export class TerminalSession {
         },
       })
       this.prepareSuccessor = prepareSuccessor
+      this.isWindowsShell = process.platform === 'win32' && WINDOWS_SHELL.test(file)
       this.blocks?.follow({
         write: data => void this.pty?.write(data),
         isInFront: () => this.pid !== undefined && isInFront(this.pid),
@@ -448,7 +454,8 @@ export class TerminalSession {
     return this.isAtPrompt && this.commands.has(command)
   }
   /** Sends input to the program. `isAnswer` is true if a view answers a query of the program, and nobody has typed. */
-  write(data: string, isAnswer = false): boolean {
+  write(typed: string, isAnswer = false): boolean {
+    const data = this.isWindowsShell ? typed.replace(EMPTY_LINE, EMPTY_LINE_ON_WINDOWS) : typed
     const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
     const successorKeys = (line !== null && this.prepareSuccessor?.(line)) || ''
     const isEmptying = this.prepareSuccessor && this.isAtPrompt && data.startsWith(EMPTY_LINE)

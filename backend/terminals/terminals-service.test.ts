@@ -343,6 +343,23 @@ test('the output of a terminal can be read in its pane when its worktree is gone
   expect(keys).toEqual([`shell:project:p@env:${envId}`])
 })
 
+test.each([[true], [false]])(
+  'a command that works elsewhere goes on when the worktree of its terminal goes, gone before: %s',
+  async isGone => {
+    const tree = join(folder, 'fix')
+    mkdirSync(tree)
+    const there = { ...shell(`wt:${tree}`), cwd: tree }
+    await attach('a', there)
+    const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration
+    await expect.poll(isReady).toBe(true)
+    await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd ..\rcat\r' })
+    await expect.poll(() => service.isAtWorkIn(folder)).toBe(true)
+    if (isGone) rmSync(tree, { recursive: true })
+    await handlers.release_env_terminal_runtimes({ envId: `wt:${tree}` })
+    expect(service.isAtWorkIn(folder)).toBe(true)
+  },
+)
+
 /** Closes a pane for good, and skips the time after which its idle shell is ended. */
 async function dropLongAgo(paneId: string): Promise<void> {
   vi.useFakeTimers({ toFake: ['setTimeout'] })

@@ -21,7 +21,7 @@ import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
-import { killProcessesOnPort } from './kill-port.ts'
+import { killOnPort, listOnPort } from './kill-port.ts'
 import { keepLastLines } from './last-lines.ts'
 import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
@@ -423,11 +423,15 @@ export function createTerminalsService(
         const folder = worktreePathOfEnvId(envId)
         const isThere = !folder || existsSync(folder)
         if (isThere && onlyIfGone) return null
-        const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
-        await Promise.all(there.map(session => session.stop()))
+        const own = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
+        // A terminal that has left the folder goes on, and so does a command for which the folder is gone already.
+        const ending = own.filter(
+          ({ isAtWork, liveCwd }) => !folder || (isPathInside(liveCwd, folder) && (isThere || !isAtWork)),
+        )
+        await Promise.all(ending.map(session => session.stop()))
         if (isThere) return null
         // Terminals that are still shown in a pane aren't forgotten, so that their output can be read.
-        there.filter(({ key }) => !panesOf(key).length).forEach(forget)
+        own.filter(({ key, running }) => !running && !panesOf(key).length).forEach(forget)
         return null
       },
       clear_terminal_pane({ paneId }) {
@@ -471,7 +475,8 @@ export function createTerminalsService(
         if (from.device === null) setTerminalBackground(colors.background)
         return null
       },
-      kill_processes_on_port: ({ port }) => killProcessesOnPort(port),
+      list_processes_on_port: ({ port }) => listOnPort(port),
+      kill_processes_on_port: ({ port, pids }) => killOnPort(port, pids),
       search_terminal_pane({ key, term, options }) {
         load()
         const session = sessions.get(key)

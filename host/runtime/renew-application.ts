@@ -1,5 +1,6 @@
-import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { moveSync } from '@system/files.ts'
 import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { openPort, startBrowser } from './browser/browser-process.ts'
 import { ShellServer } from './shell-server.ts'
@@ -20,7 +21,7 @@ export async function renewApplication(
   if (!existsSync(kept) && existsSync(pages)) {
     rmSync(`${kept}.new`, { recursive: true, force: true })
     cpSync(pages, `${kept}.new`, { recursive: true })
-    renameSync(`${kept}.new`, kept)
+    moveSync(`${kept}.new`, kept)
   }
 
   const server = new ShellServer(app, undefined)
@@ -50,7 +51,7 @@ export async function renewApplication(
     server.close()
     if (existsSync(kept)) {
       rmSync(pages, { recursive: true, force: true })
-      renameSync(kept, pages)
+      moveSync(kept, pages)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { findRule } from '@system/browsers.mjs'
 import { ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
 import { coverUntilPainted } from './browser/dark-start.ts'
 import { findCornerButtons } from './desktop/desktop-settings.ts'
@@ -43,31 +44,37 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const { browser, memory, userDataDir } = options.place
   let { called } = options
   if (process.env.ORVO_WINDOW_FORM === 'plain' || memory.form === 'plain')
-    return start(options, { form: 'plain', installed: false })
+    return start(options, { form: 'plain', installed: false, isNew: false })
   if (memory.isOutdated)
     await renewApplication(browser, userDataDir, options.schemes.app)
       .then(() => memory.setForm('isolated'))
       .catch(error => console.error('[window] the window stays as it was installed:', error.message))
+  let isRefusedForGood = false
   // If the application is missing in the profile, it is installed again.
   for (const installed of memory.isInstalled ? [true, false] : [false]) {
     try {
-      const runtime = await start(options, { form: 'isolated', installed }, called)
-      if (!installed) memory.setForm('isolated')
-      return runtime
+      return await start(options, { form: 'isolated', installed, isNew: !installed }, called)
     } catch (error) {
       if (!(error instanceof FormRefusedError)) throw error
       called = null
       console.error(`[window] ${error.message}`)
       // Only these errors are remembered. After others, which may be temporary, the next start tries an isolated web app again.
-      if (/not enabled|wasn't found|not supported/i.test(error.message)) memory.setForm('plain')
+      isRefusedForGood = /not enabled|wasn't found|not supported/i.test(error.message)
     }
   }
-  return start(options, { form: 'plain', installed: false })
+  return start(options, { form: 'plain', installed: false, isNew: isRefusedForGood })
+}
+
+interface FormStart {
+  form: FormName
+  installed: boolean
+  /** The next start begins with this form if a window opens in it. */
+  isNew: boolean
 }
 
 async function start(
   options: RuntimeOptions,
-  { form, installed }: { form: FormName; installed: boolean },
+  { form, installed, isNew }: FormStart,
   called: CalledBrowser | null = null,
 ): Promise<Runtime> {
   const { place } = options
@@ -133,7 +140,7 @@ async function start(
     pipe.kill()
     await pipe.exited
     // If the application is unknown, the browser exits without an error.
-    const refused = isolated && (installed || !ended)
+    const refused = isolated && (installed || !ended) && !findRule(error.message)
     throw refused ? new FormRefusedError(`No isolated application: ${error.message}`) : error
   })
   pipe.noteWindow()
@@ -161,6 +168,7 @@ async function start(
         memory.scheme,
         release,
       )
+      if (isNew && target) memory.setForm(form)
       window.events.once('painted', () => markPainted())
       window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
       // Without an isolated web app, the page was requested before the bridge was ready, so it is loaded again.

@@ -117,6 +117,8 @@ export interface UnclearFile extends ChangedFile {
   seen: string
   /** True if somebody has written to the file since the turn's end. */
   isChangedSince: boolean
+  /** True if the current text is in git, or the file only got another name. So nothing is lost when the old text is put back. */
+  losesNothing: boolean
 }
 export interface UndoChoice extends Pick<UnclearFile, 'path' | 'seen'> {
   putsBack: boolean

@@ -220,7 +220,12 @@ export interface TerminalsCommands {
     { sessionId: string; code: number | null; success: boolean; commandExit: boolean },
     { title: string; body?: string } | null
   >
-  kill_processes_on_port: Command<{ port: number }, { port: number; killed: { name: string; pid: number }[] }>
+  list_processes_on_port: Command<{ port: number }, { name: string; pid: number }[]>
+  /** With `pids`, ends only those of the port's processes. */
+  kill_processes_on_port: Command<
+    { port: number; pids?: number[] },
+    { port: number; killed: { name: string; pid: number }[] }
+  >
   generate_terminal_command_suggestion: Command<
     {
       agentId: string

@@ -538,6 +538,7 @@ export const COMMAND_RIGHTS = {
   search_terminal_pane: 'payload',
   set_terminal_colors: 'desktop',
   resolve_terminal_runtime_notification: 'read',
+  list_processes_on_port: 'allowTerminals',
   kill_processes_on_port: 'allowTerminals',
   generate_terminal_command_suggestion: ['allowTerminals', 'allowAiSessions'],
   list_cloudflare_tunnels: 'payload',

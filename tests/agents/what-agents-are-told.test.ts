@@ -134,3 +134,20 @@ test.each(['Stop', 'Steer now'] as const)(
     expect(texts.filter(text => text.includes('Hi'))).toHaveLength(1)
   },
 )
+
+// Many agents only know a command if it is all that a prompt contains. With any note before it, the model gets it as text.
+test("a command as a thread's first prompt is all that the agent gets, and the next prompt brings the rest", async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('/compact')
+  await thread.idle()
+  await thread.send('say 次は価格')
+  await thread.idle()
+  await thread.send('say 終わり')
+  await thread.idle()
+  const texts = told().map(prompt => prompt.texts)
+  expect(texts[0]).toEqual(['/compact'])
+  expect(texts[1]!.join('\n')).toContain('Never touch the migrations.')
+  // The agent has heard the command itself, so it isn't repeated as a part of an unknown conversation.
+  expect(texts[1]!.join('\n')).not.toContain('/compact')
+  expect(texts[2]).toEqual(['say 終わり'])
+})

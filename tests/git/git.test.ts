@@ -100,6 +100,7 @@ test('changes are discarded only after a confirmation', async () => {
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(read('notes.txt')).toBe('mine\n')
   await revert.click()
+  await page.getByText('1 new file will go to the trash: notes.txt. All else').waitFor()
   await page.getByRole('button', { name: 'Discard all', exact: true }).click()
   await page.getByText('No changes').waitFor()
   expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])

@@ -5,7 +5,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { RemoteControlPermissions } from '@shared/settings/agent-settings.ts'
-import { findBrowser } from '@system/browsers.ts'
+import { findBrowser } from '@system/browsers.mjs'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 

@@ -128,8 +128,10 @@ case $task in
   build) prepare && build ;;
   unit)
     prepare
-    (use_wine && cd app && wine node node_modules/vitest/vitest.mjs run --project unit --maxWorkers=2 --reporter=verbose --teardownTimeout=3000 "$@" >../unit.log 2>&1) || true
-    sed 's/\x1b\[[0-9;]*m//g' unit.log | grep -E '^ +×|^ +→|^ +Tests ' ;;
+    (use_wine && cd app && wine node node_modules/vitest/vitest.mjs run --project models --project node --project unit --maxWorkers=2 --reporter=verbose --teardownTimeout=3000 "$@" >../unit.log 2>&1) && code=0 || code=$?
+    sed -i 's/\x1b\[[0-9;]*m//g' unit.log
+    grep -E '^ +×|^ +→|^ +Tests ' unit.log || cat unit.log
+    exit $code ;;
   start) start "$@" ;;
   # With a pipe of Linux, Node.js for Windows ends with "open EBADF".
   do) (use_wine && cd app && wine "$@" >../do.log 2>&1) && code=0 || code=$?; cat do.log; exit $code ;;

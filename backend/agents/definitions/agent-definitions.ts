@@ -1,8 +1,9 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, relative, resolve } from 'node:path'
+import { moveSync } from '@system/files.ts'
 import type {
   AgentDefinition,
   AgentLoadIssue,
@@ -369,7 +370,7 @@ export class AgentDefinitions {
     rmSync(next, { force: true })
     try {
       writeFileSync(next, text, { flag: 'wx' })
-      renameSync(next, path)
+      moveSync(next, path)
     } catch (error) {
       rmSync(next, { force: true })
       throw error

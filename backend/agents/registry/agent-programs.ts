@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createWriteStream, realpathSync } from 'node:fs'
-import { chmod, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { move } from '@system/files.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { archiveEnding, unpack } from '@system/archives.ts'
 import { isProgram } from '@system/programs.ts'
@@ -65,7 +66,7 @@ async function install(agent: Version, way: Archive, signal: AbortSignal): Promi
       throw new Error('its program lies outside of its folder')
     await chmod(program, 0o755)
     await rm(place, { recursive: true, force: true })
-    await rename(files, place)
+    await move(files, place)
   } catch (error) {
     // A `TypeError` is how `fetch` reports a connection that failed or broke off.
     const isOffline = error instanceof TypeError

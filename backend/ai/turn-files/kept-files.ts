@@ -10,8 +10,6 @@ const unpack = promisify(gunzip)
 export interface KeptFile {
   turnId: string
   path: string
-  /** Place in the order in which all changes were recorded. */
-  order: number
   /** Digest of the old content. Null as long as it isn't certain what that was. */
   was: string | null
   /** Digest of the file at the end of the turn. Null while the turn runs. */
@@ -29,10 +27,8 @@ export interface KeptFile {
   toolIds: string[]
   /** Entry of git's index: mode and id of what was staged of the file. */
   staged?: string
-  /** For content that an undo has replaced: it includes the changes that were recorded between these two places. */
-  includes?: [from: number, to: number]
 }
-interface Row extends Pick<KeptFile, 'turnId' | 'path' | 'order' | 'after'> {
+interface Row extends Pick<KeptFile, 'turnId' | 'path' | 'after'> {
   hasCopy: 0 | 1
   state: string
 }
@@ -63,7 +59,7 @@ function toKeptFile({ hasCopy, state, ...row }: Row): KeptFile {
   }
 }
 /** Paths are stored relative to each other, so that they stay right if the project's folder is moved. */
-function toState({ after, isKept, movedTo, order, path, turnId, ...state }: KeptFile): string {
+function toState({ after, isKept, movedTo, path, turnId, ...state }: KeptFile): string {
   return JSON.stringify({ ...state, ...(movedTo && { movedTo: relative(dirname(path), movedTo) }) })
 }
 
@@ -73,7 +69,7 @@ function toState({ after, isKept, movedTo, order, path, turnId, ...state }: Kept
  */
 const MAX_COPIES = 500 * 1024 * 1024
 
-const COLUMNS = 'turn AS turnId, path, rowid AS "order", after, before IS NOT NULL AS hasCopy, state'
+const COLUMNS = 'turn AS turnId, path, after, before IS NOT NULL AS hasCopy, state'
 
 /** Copies of files from before a thread's turns, stored with the thread. */
 export class KeptFiles {
@@ -88,13 +84,14 @@ export class KeptFiles {
     return (rows as Row[]).map(toKeptFile)
   }
 
-  /** Stores a copy of a file. */
+  /** Stores a copy of a file. A change that was recorded before keeps its place in the order. */
   add(turnId: string, path: string, { bytes, digest, mode }: FileState, more: Partial<KeptFile> = {}): void {
-    const given = { after: null, was: digest, toolIds: [], isKept: true, order: 0, ...more }
+    const given = { after: null, was: digest, toolIds: [], isKept: true, ...more }
     const file = { ...given, turnId, path, mode }
     this.database()
       .sql.prepare(
-        'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
+        `INSERT INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET before = excluded.before, after = excluded.after, state = excluded.state`,
       )
       .run(this.threadId, turnId, path, bytes && gzipSync(bytes, { level: 1 }), file.after, toState(file))
   }
@@ -102,12 +99,6 @@ export class KeptFiles {
     this.database()
       .sql.prepare('UPDATE ai_file SET after = ?, state = ? WHERE thread = ? AND turn = ? AND path = ?')
       .run(file.after, toState(file), this.threadId, file.turnId, file.path)
-  }
-  /** Moves a change to the end of the order. */
-  moveToEnd({ path, turnId }: KeptFile): void {
-    this.database()
-      .sql.prepare('UPDATE ai_file SET rowid = ? WHERE thread = ? AND turn = ? AND path = ?')
-      .run(this.nextOrder, this.threadId, turnId, path)
   }
   /** Removes a file, or all files of a turn. */
   remove(turnId: string, path: string | null = null): void {
@@ -132,9 +123,9 @@ export class KeptFiles {
   find(turnId: string, path: string): KeptFile | undefined {
     return this.read('turn = ? AND path = ?', turnId, path)[0]
   }
-  /** Lists all changes that the thread's turns have made at a path, and what undos have replaced there. */
-  listAt(path: string): KeptFile[] {
-    return this.read('path = ?', path)
+  /** Lists all changes that the thread's turns have made at a path, the earliest first. */
+  listTurnsAt(path: string): KeptFile[] {
+    return this.read("path = ? AND turn NOT GLOB 'undone:*'", path)
   }
   async load({ path, turnId }: Pick<KeptFile, 'turnId' | 'path'>): Promise<Buffer | null> {
     const before = this.database()
@@ -142,30 +133,5 @@ export class KeptFiles {
       .pluck()
       .get(this.threadId, turnId, path) as Buffer | null | undefined
     return before ? await unpack(before) : null
-  }
-  /** Copies the content of one entry to another, which is created if it is missing. */
-  copy(from: Pick<KeptFile, 'turnId' | 'path'>, to: KeptFile): void {
-    const values = {
-      ...to,
-      thread: this.threadId,
-      fromTurn: from.turnId,
-      fromPath: from.path,
-      state: toState(to),
-    }
-    this.database()
-      .sql.prepare(
-        `INSERT INTO ai_file (thread, turn, path, before, after, state)
-         VALUES (@thread, @turnId, @path,
-           (SELECT before FROM ai_file WHERE thread = @thread AND turn = @fromTurn AND path = @fromPath),
-           @after, @state)
-         ON CONFLICT DO UPDATE SET before = excluded.before, after = excluded.after, state = excluded.state`,
-      )
-      .run(values)
-  }
-  get nextOrder(): number {
-    return this.database()
-      .sql.prepare('SELECT ifnull(max(rowid), 0) + 1 FROM ai_file')
-      .pluck()
-      .get() as number
   }
 }

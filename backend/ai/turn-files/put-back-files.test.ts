@@ -42,7 +42,9 @@ test('a thread lists the files that an undo has left unchanged, and can redo the
     write(name, name === 'a' ? 'LINE' : 'formatted at once')
     report(name, true)
   }
-  view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
+  const { changes, late } = await thread.summarize('turn')
+  view.turns = [{ ...view.turns[0]!, fileChanges: changes! }]
+  await late?.()
   const [shown, ...others] = (await thread.revert('turn')).unclear
   expect([shown!.path, others, read('a')]).toEqual([path('b'), [], 'LINE'])
   await thread.revert('turn', [{ path: path('b'), seen: shown!.seen, putsBack: false }])
@@ -69,7 +71,9 @@ test('a question about an undo names the branch of the turn if another one is ch
     thread.note({ toolId: '1', kind: 'edit', paths: [path('a')], diffs, ended })
     write('a', 'two')
   }
-  view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
+  const { changes, late } = await thread.summarize('turn')
+  view.turns = [{ ...view.turns[0]!, fileChanges: changes! }]
+  await late?.()
   git('commit', '-qam', 'Second')
   git('switch', '-q', '-')
   write('a', 'on another branch')

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { lstatSync } from 'node:fs'
-import { chmod, link, mkdir, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
+import { chmod, link, mkdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { move } from '@system/files.ts'
 import { inRealFolder } from '@system/places.ts'
 import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
@@ -67,9 +68,9 @@ async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promis
         .then(() => true)
         .catch(() => false))
     // Some file systems have no hard links. There, the current file is renamed, and is missing for a moment.
-    if (!isKept) await rename(target, aside)
+    if (!isKept) await move(target, aside)
   }
-  if (hasOld) await rename(made, target)
+  if (hasOld) await move(made, target)
 }
 const isChanged = ({ aside, now }: UndoStep) => exists(aside) && readFileState(aside)?.digest !== now
 
@@ -77,7 +78,7 @@ const isChanged = ({ aside, now }: UndoStep) => exists(aside) && readFileState(a
 async function takeBack({ target, made, aside, now }: UndoStep, placed: string | null): Promise<void> {
   // If somebody has saved the file since, their version is kept.
   const isOurs = placed === null || readStamp(target) === placed
-  if (isOurs && exists(aside)) await rename(aside, target)
+  if (isOurs && exists(aside)) await move(aside, target)
   else if (isOurs && placed !== null && now === NO_FILE) await rm(target, { force: true })
   // Removes both copies. One may be left after the renaming above, because renaming a hard link to another link of the same file
   // does nothing.
@@ -94,7 +95,7 @@ export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
     // a missing file is meant to be missing.
     if (exists(aside) && !exists(target)) {
       const rest = exists(made) ? made : isChanged(step) ? aside : null
-      if (rest) await rename(rest, target)
+      if (rest) await move(rest, target)
     }
     await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
   }

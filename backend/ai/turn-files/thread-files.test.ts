@@ -19,3 +19,10 @@ test('a turn that ends while files are still copied lists only what it has chang
   // A copy that is left would count as the change of a turn that still runs.
   expect(new KeptFiles(() => database, 'thread').list('turn')).toHaveLength(1)
 })
+
+test('nothing is undone or redone while the agent works', async () => {
+  const thread = new ThreadFiles({ view: { threadId: 'thread', cwd: root } } as ThreadRecord, () => database)
+  thread.begin('turn')
+  for (const work of [thread.revert('earlier'), thread.redo('earlier')])
+    await expect(work).rejects.toThrow('changing files just now')
+})

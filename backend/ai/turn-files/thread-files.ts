@@ -42,6 +42,7 @@ export class ThreadFiles {
   private readonly waiting = new WaitingEdits(() => this.record.view.cwd)
   /** Resolves when the copies for the last turn are made. An agent that begins a turn by itself doesn't wait for them. */
   private copying: Promise<unknown> = Promise.resolve()
+  private isTurnRunning = false
   /** The list of changed files that is being made for the last turn. */
   private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
   /** Resolves when the last undo or redo has ended. */
@@ -55,6 +56,7 @@ export class ThreadFiles {
   }
 
   begin(turnId: string): void {
+    this.isTurnRunning = true
     this.files.begin(turnId)
   }
   async keepUncommitted(): Promise<void> {
@@ -90,6 +92,7 @@ export class ThreadFiles {
    * to the transcript.
    */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
+    this.isTurnRunning = false
     this.waiting.endTurn()
     // A copy that is made after the comparison would be listed as a change.
     const summary = keep(() => this.copying.then(() => this.files.summarize(turnId)))
@@ -118,9 +121,19 @@ export class ThreadFiles {
     const changes = this.find(turnId)?.fileChanges
     return changes ? this.files.readTexts(ownTurnId(changes), path) : null
   }
-  /** Runs one undo or redo after the other. After a double click, the second would delete what the first has kept for a redo. */
+  /**
+   * Runs one undo or redo after the other. After a double click, the second would delete what the first has kept for a redo. While
+   * the agent works, both are refused: it goes on from the files as they are.
+   */
   private afterOthers<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.undoing.then(work)
+    const done = this.undoing.then(async () => {
+      if (this.isTurnRunning)
+        throw new Error(
+          'The agent is changing files just now. Wait for its answer or stop it, then try again.',
+        )
+      await this.summarizing?.changes
+      return await work()
+    })
     this.undoing = done.catch(() => {})
     return done
   }

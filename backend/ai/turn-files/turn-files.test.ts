@@ -359,6 +359,7 @@ const LATER_TURNS: Record<string, () => void> = {
     run(() => git('mv', 'new', 'newer'))
     append('newer', 'more')
   },
+  'renames both files': () => run(() => ['a', 'new'].forEach(name => git('mv', name, `${name}er`))),
   'deletes both files': () => run(() => git('rm', '-qf', 'a', 'new')),
   'edits after staging': () => {
     edit('2', 'a', 'staged')
@@ -366,36 +367,43 @@ const LATER_TURNS: Record<string, () => void> = {
     edit('3', 'a', 'after staging')
   },
 }
-test.each(
-  Object.keys(LATER_TURNS).flatMap(work => [
-    [work, ['first', 'second']],
-    [work, ['second', 'first']],
-  ]) as [string, string[]][],
-)('nothing is left of two turns after their undo, also if the second %s: %j', async (work, order) => {
-  write('staged', 'by the person')
-  git('add', 'staged')
-  const look = () => ({ ...readAll(), status: git('status', '--porcelain'), staged: git('diff', '--cached') })
-  const before = look()
-  const turns = {
-    first: () => {
-      edit('1', 'a', `first\n${read('a')}`)
-      edit('1', 'new', 'made\n')
-      run(() => git('add', 'a', 'new'))
-    },
-    second: LATER_TURNS[work]!,
-  }
-  for (const [turnId, change] of Object.entries(turns)) {
-    files.begin(turnId)
-    await files.keepUncommitted()
-    change()
-    await files.summarize(turnId)
-  }
-  const after = look()
-  for (const turnId of order) await undo(true, files, turnId)
-  expect(look()).toEqual(before)
-  for (const turnId of ['first', 'second']) await files.redo(turnId)
-  expect(look()).toEqual(after)
-})
+test.each(Object.entries(LATER_TURNS))(
+  'two turns are undone from the last to the first, if the second %s',
+  async (_, later) => {
+    write('staged', 'by the person')
+    git('add', 'staged')
+    const look = () => ({
+      ...readAll(),
+      status: git('status', '--porcelain'),
+      staged: git('diff', '--cached'),
+    })
+    const before = look()
+    const turns = {
+      first: () => {
+        edit('1', 'a', `first\n${read('a')}`)
+        edit('1', 'new', 'made\n')
+        run(() => git('add', 'a', 'new'))
+      },
+      second: later,
+    }
+    for (const [turnId, change] of Object.entries(turns)) {
+      files.begin(turnId)
+      await files.keepUncommitted()
+      change()
+      await files.summarize(turnId)
+    }
+    const after = look()
+    await expect(files.revert('first')).rejects.toThrow(
+      /^Nothing was put back: a.* Undo the later turn first/,
+    )
+    expect(look()).toEqual(after)
+    for (const turnId of ['second', 'first']) await undo(true, files, turnId)
+    expect(look()).toEqual(before)
+    await expect(files.redo('second')).rejects.toThrow('Redo the earlier turn first')
+    for (const turnId of ['first', 'second']) await files.redo(turnId)
+    expect(look()).toEqual(after)
+  },
+)
 
 test('in a folder without a repository, an undo also restores what commands have changed', async () => {
   rmSync(path('.git'), { recursive: true })
@@ -468,6 +476,18 @@ test('an undo restores all files but those that the person chooses to leave', as
   expect(readAll()).toEqual({ ...after, windows: OLD.replaceAll('\n', '\r\n') })
 })
 
+test('own lines that the agent has reset to the commit can go back without loss', async () => {
+  append('a', 'mine\n')
+  await files.keepUncommitted()
+  run(() => git('checkout', '-q', 'a'))
+  run(() => append('b', 'by a command\n'))
+  await files.summarize('turn')
+  expect((await files.revert('turn')).unclear).toMatchObject([
+    { path: path('a'), losesNothing: true },
+    { path: path('b'), losesNothing: false },
+  ])
+})
+
 test('an undo asks again about a file that has changed since the person saw it', async () => {
   await files.keepUncommitted()
   editPart('a')
@@ -500,123 +520,32 @@ test("a thread doesn't list files that another thread's agent has edited in the 
   expect(read('a')).toBe(NEW)
 })
 
-test("a running turn doesn't list what an undo of an earlier one has changed", async () => {
+test("a running turn doesn't list what an undo in another thread has changed", async () => {
   await files.keepUncommitted()
   edit('1', 'a', NEW)
   await files.summarize('turn')
-  files.begin('next')
-  await files.keepUncommitted()
-  edit('2', 'b', NEW)
+  const other = openThread('other')
+  other.begin('turn')
+  await other.keepUncommitted()
+  edit('2', 'b', NEW, other)
   await files.revert('turn')
-  expect((await files.summarize('next'))!.fileList).toMatchObject([{ path: path('b') }])
+  expect((await other.summarize('turn'))!.fileList).toMatchObject([{ path: path('b') }])
 })
 
-test('an edit that follows the undo of an earlier turn is undone without bringing that one back', async () => {
-  await files.keepUncommitted()
-  edit('1', 'a', NEW)
-  await files.summarize('turn')
-  files.begin('next')
-  await files.keepUncommitted()
-  await files.revert('turn')
-  edit('2', 'a', `${OLD}more`)
-  await files.summarize('next')
-  expect(await undo(true, files, 'next')).toEqual([])
-  expect(read('a')).toBe(OLD)
-})
-
-test('an edit after the undo of an earlier turn is undone, also if the person had put that file back before', async () => {
-  await files.keepUncommitted()
-  for (const name of ['a', 'windows']) edit(name, name, NEW)
-  await files.summarize('turn')
-  files.begin('next')
-  await files.keepUncommitted()
-  write('a', OLD)
-  await undo(true)
-  edit('2', 'a', `${OLD}more\n`)
-  await files.summarize('next')
-  await undo(true, files, 'next')
-  expect(read('a')).not.toContain('more')
-})
-
-test('later turns can be undone one by one, without a question', async () => {
-  const texts = [OLD, `${OLD}more\n`, `${OLD}more\nand more\n`]
-  for (const [at, text] of texts.slice(1).entries()) {
-    files.begin(`turn-${at}`)
-    await files.keepUncommitted()
-    edit('1', 'a', text)
-    await files.summarize(`turn-${at}`)
-  }
-  expect((await files.revert('turn-0')).unclear).toHaveLength(1)
-  for (const at of [1, 0]) {
-    expect(await files.revert(`turn-${at}`)).toEqual({ unclear: [], restored: 1, left: [] })
-    expect(read('a')).toBe(texts[at])
-  }
-})
-
-test('a turn that can only be redone after an earlier one says so', async () => {
-  for (const turnId of ['first', 'second']) {
+test("an undo doesn't ask for the undo of a later turn that can't be undone, or is undone but for this file", async () => {
+  write('long', randomBytes(1000))
+  const turns = { first: 'long', second: 'long', third: 'b', fourth: 'b' }
+  for (const [turnId, name] of Object.entries(turns)) {
     files.begin(turnId)
     await files.keepUncommitted()
-    edit(turnId, 'a', `${read('a')}${turnId}\n`)
+    run(() => write(name, randomBytes(1000)))
+    if (turnId === 'fourth') edit('1', 'a', NEW)
     await files.summarize(turnId)
+    if (turnId === 'second') database.sql.exec("UPDATE ai_file SET before = NULL WHERE turn = 'second'")
   }
-  const after = read('a')
-  for (const turnId of ['first', 'second']) await undo(true, files, turnId)
-  await expect(files.redo('second')).rejects.toThrow('Redo the earlier turn first')
-  for (const turnId of ['first', 'second']) await files.redo(turnId)
-  expect(read('a')).toBe(after)
-})
-
-const move = (from: string, to: string) => () => renameSync(path(from), path(to))
-const remove = (name: string) => () => rmSync(path(name))
-test.each<[what: string, turns: (() => void)[], undone: number[], left: Record<string, string>]>([
-  [
-    'an edit of a file whose place another one has taken and left again',
-    [() => write('a', NEW), remove('a'), move('long', 'a'), move('a', 'moved')],
-    [0],
-    { a: OLD, moved: OLD.repeat(5) },
-  ],
-  [
-    'a deletion, after which another file has taken that place and left it again',
-    [remove('a'), move('long', 'a'), move('a', 'moved')],
-    [0],
-    { a: OLD, moved: OLD.repeat(5) },
-  ],
-  [
-    'a renaming, after that of the file which has taken the place since',
-    [() => append('long', 'more\n'), move('a', 'moved'), move('long', 'a')],
-    [0, 1],
-    { a: OLD, long: OLD.repeat(5) },
-  ],
-  [
-    'a renaming that was taken back before an edit',
-    [move('a', 'moved'), move('moved', 'a'), () => append('a', 'more\n')],
-    [0],
-    { a: OLD },
-  ],
-  [
-    'an edit of a file in whose stead the agent has written another one',
-    [
-      () => edit('1', 'a', NEW),
-      () => {
-        edit('2', 'a', null)
-        edit('3', 'new', 'nothing in common')
-      },
-    ],
-    [0],
-    { a: OLD, new: 'nothing in common' },
-  ],
-])('an undo of %s restores that file and no other', async (_, turns, undone, left) => {
-  const before = readAll()
-  for (const [at, work] of turns.entries()) {
-    files.begin(`turn-${at}`)
-    await files.keepUncommitted()
-    run(work)
-    await files.summarize(`turn-${at}`)
-  }
-  for (const at of undone) await undo(true, files, `turn-${at}`)
-  const { a: _a, long: _long, ...others } = before
-  expect(readAll()).toEqual({ ...others, ...(left.moved ? {} : { long: before.long }), ...left })
+  expect(await undo(true, files, 'first')).toEqual(['long (not reported)'])
+  expect(await undo(false, files, 'fourth')).toEqual(['b (not reported)'])
+  expect(await undo(true, files, 'third')).toEqual(['b (not reported)'])
 })
 
 test('a turn in which the agent only reads has changed nothing', async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { relative } from 'node:path'
+import { dirname, relative } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type {
   ChangedFile,
@@ -13,6 +13,7 @@ import { inRealFolder } from '@system/places.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
 import type { Database } from '../../storage/database.ts'
 import { requireProjectFolder } from '../../workspace/project-folder.ts'
+import { findCheckout, readCommittedFile } from './committed-files.ts'
 import { changedTexts, describeChange, describeUnknown } from './describe-change.ts'
 import { explainsChange } from './explains-change.ts'
 import { type FileState, isAsBefore, isLinkDigest, NO_FILE, NOT_KEPT, readFileState } from './file-state.ts'
@@ -43,12 +44,8 @@ export async function settleUndos({ documents, sql }: Database): Promise<void> {
   }
 }
 
-interface Place extends KeptFile {
-  /** For a place to which a later turn has moved the file: the changes recorded after this one are the file's. */
-  since?: number
-}
-/** A changed file, and its other places before the turn and after later ones, if it was renamed. */
-type Places = [Place, ...Place[]]
+/** A changed file, and its former place if the turn has renamed it. */
+type Places = [KeptFile, ...KeptFile[]]
 const listCalls = (places: Places) => [...new Set(places.flatMap(({ toolIds }) => toolIds))]
 /** Finds the place at which a file was before the turn. */
 const findOld = (places: Places): KeptFile => places.find(({ was }) => was !== NO_FILE) ?? places[0]
@@ -56,10 +53,18 @@ function nameOld(places: Places, path = places[0].path): Pick<ChangedFile, 'oldP
   const old = findOld(places)
   return old.path === path || old.was === NO_FILE ? {} : { oldPath: old.path }
 }
+const isOf = (turnId: string) => (file: KeptFile) => file.turnId === turnId
+const isRestored = ({ path, was }: KeptFile): boolean => was !== null && isAsBefore(path, was)
+/** Tells if there is no file, or git has the text that it has now. Then nothing is lost when an older text replaces it. */
+async function isNoLoss(path: string, { digest }: FileState): Promise<boolean> {
+  if (digest === NO_FILE) return true
+  const checkout = await findCheckout(dirname(path)).catch(() => null)
+  return checkout !== null && (await readCommittedFile(checkout, path)).digest === digest
+}
 
 /**
- * Lists and undoes what turns have changed. Files are followed through all turns of a thread: a later one may have renamed them, and
- * an earlier one may be undone already.
+ * Lists, undoes and redoes what turns have changed. Turns that have changed the same file are undone from the last to the first, and
+ * redone from the first to the last. So an undo only ever restores what it has found.
  */
 export class TurnFiles extends TurnRecord {
   /** Lists all files that have changed since a turn began, also those that the agent hasn't reported. Null if there are none. */
@@ -92,27 +97,13 @@ export class TurnFiles extends TurnRecord {
     const sum = { ...sumFileChanges(turnId, fileList, Date.now()), branch: findBranch(this.folder()) }
     return unlisted ? { ...sum, filesChanged: fileList.length || unlisted, unlisted } : sum
   }
-  /**
-   * Lists what a turn has changed. An undo has to restore all places of a renamed file. If several of them have a file now, each
-   * counts as a change of its own.
-   */
   private listChanges(turnId: string): Places[] {
     const files = this.kept.list(turnId)
     return files
       .filter(({ movedTo }) => !movedTo)
       .flatMap(file => {
         const places: Places = [file, ...files.filter(({ movedTo }) => movedTo === file.path)]
-        let { order, path } = file
-        while (!existsSync(path)) {
-          // If the file was deleted here, a later move from this path was that of another file.
-          const next = this.kept.listAt(path).find(gone => gone.after === NO_FILE && gone.order >= order)
-          const made = next?.movedTo && this.kept.find(next.turnId, next.movedTo)
-          if (!made) break
-          ;({ order, path } = made)
-          // A later turn may have renamed the file back.
-          if (places.every(known => known.path !== path))
-            places.push({ ...file, path, order, since: order - 1, was: NO_FILE, isKept: true })
-        }
+        // If somebody has made a file at the former place since, each counts as a change of its own.
         return places.filter(({ path }) => existsSync(path)).length > 1
           ? places.map((place): Places => [place])
           : [places]
@@ -139,103 +130,73 @@ export class TurnFiles extends TurnRecord {
    */
   async revert(turnId: string, choices: readonly UndoChoice[] = []): Promise<UndoneFiles> {
     await this.requireFolder()
-    const listChanged = () =>
-      this.listChanges(turnId).filter(places => places.some(file => !this.isRestored(file)))
+    const listChanged = () => this.listChanges(turnId).filter(places => !places.every(isRestored))
     const changed = listChanged()
     if (!changed.length) throw new Error('There is nothing to undo: all listed files are as before the turn.')
-    const files: Place[] = []
+    const overtaken = changed.flat().filter(file => this.isOvertaken(file))
+    if (overtaken.length) throw this.changedSince(overtaken, 'Undo the later turn first')
+    const files: KeptFile[] = []
     const unclear: UnclearFile[] = []
-    for (const places of this.listChanges(turnId)) {
+    for (const places of changed) {
       await breathe()
       // A folder in the path may have been replaced by a link since, which could lead out of the project.
       if (!places.every(({ isKept, path }) => isKept && inRealFolder(path) === path)) continue
       const found = places.map(({ path }) => readFileState(path) ?? NOT_KEPT)
       if (found.some(({ isLarge }) => isLarge)) continue
-      const now = places.map((file, index) => ({ ...file, after: found[index]!.digest }))
-      // No question is needed where nothing is overwritten.
-      if (places.some(file => this.findUndone(file)) || now.every(({ after, was }) => after === was)) {
-        files.push(...now)
-        continue
-      }
       const at = Math.max(
         0,
-        now.findIndex(({ after }) => after !== NO_FILE),
+        found.findIndex(({ digest }) => digest !== NO_FILE),
       )
       const { path } = places[at]!
-      const seen = now.map(({ after }) => after).join(' ')
-      const isChangedSince = places.some(({ after }, place) => after !== now[place]!.after)
+      const seen = found.map(({ digest }) => digest).join(' ')
+      const isChangedSince = places.some(({ after }, place) => after !== found[place]!.digest)
       const choice = choices.find(known => known.path === path && known.seen === seen)
-      if (choice?.putsBack ?? !(isChangedSince || places[0].unclear)) files.push(...now)
+      if (choice?.putsBack ?? !(isChangedSince || places[0].unclear))
+        files.push(...places.map((file, place) => ({ ...file, after: found[place]!.digest })))
       else if (!choice) {
         const calls = listCalls(places)
-        const change = describeChange(path, await this.loadOld(places), found[at]!, calls, MAX_TEXT)
-        const marks = { isUnreported: !calls.length, isChangedSince }
+        const old = await this.loadOld(places)
+        const change = describeChange(path, old, found[at]!, calls, MAX_TEXT)
+        const isOnlyMoved = places.length > 1 && old.digest === found[at]!.digest
+        const losesNothing = !isChangedSince && (isOnlyMoved || (await isNoLoss(path, found[at]!)))
+        const marks = { isUnreported: !calls.length, isChangedSince, losesNothing }
         unclear.push({ ...change, ...nameOld(places, path), ...marks, seen })
       }
     }
     if (unclear.length) return { unclear, restored: 0, left: [] }
-    if (files.some(file => !this.isRestored(file))) await this.replace(turnId, files)
+    if (files.length) await this.replace(turnId, files)
     const left = listChanged().map(([{ path }]) => path)
     return { unclear, restored: changed.length - left.length, left }
   }
-  /**
-   * Finds the content with a turn's change that the undo of an earlier turn has replaced. The change is no longer in the file then,
-   * but the earlier turn's redo would bring it back.
-   */
-  private findUndone({ order, path }: KeptFile): KeptFile | undefined {
-    return this.kept
-      .listAt(path)
-      .filter(({ includes: [from, to] = [0, 0] }) => from < order && order < to)
-      .toSorted((a, b) => a.includes![0] - b.includes![0])
-      .at(-1)
+  /** Tells if a later turn has changed a file, and can still be undone. */
+  private isOvertaken({ after, path, turnId }: KeptFile): boolean {
+    const later = this.kept.listTurnsAt(path).filter((_, at, all) => at > all.findIndex(isOf(turnId)))
+    return (
+      readFileState(path)?.digest !== after && later.some(file => file.isKept && !this.isUndone(file.turnId))
+    )
   }
-  private isRestored(file: KeptFile): boolean {
-    const undone = this.findUndone(file)
-    return undone ? undone.was === file.was : file.was !== null && isAsBefore(file.path, file.was)
+  private isUndone(turnId: string): boolean {
+    return this.kept.list(undoneId(turnId)).length > 0
   }
-  private async replace(turnId: string, files: readonly Place[]): Promise<void> {
+  private async replace(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const id = undoneId(turnId)
-    const undone = files.filter(file => this.findUndone(file))
-    const present = files.filter(file => !undone.includes(file))
-    const staged = await findStaged(present.map(({ path }) => path))
+    const staged = await findStaged(files.map(({ path }) => path))
     this.database().transaction(() => {
       // Removes copies that an undo has left when Orvo ended before the turn counted as undone.
       this.kept.remove(id)
-      const next = this.kept.nextOrder
-      for (const { order, path, since = order, was } of present) {
-        const state = {
-          after: was,
-          staged: staged.get(path)?.now,
-          includes: [since, next] as [number, number],
-        }
-        this.kept.add(id, path, readFileState(path)!, state)
-      }
+      for (const { path, was } of files)
+        this.kept.add(id, path, readFileState(path)!, { after: was, staged: staged.get(path)?.now })
     })
     try {
       await this.putBack(
         turnId,
-        present.filter(({ after, was }) => after !== was),
+        files.filter(({ after, was }) => after !== was),
       )
     } catch (error) {
       this.kept.remove(id)
       throw error
     }
-    this.database().transaction(() => {
-      // Changes that a running turn makes from now on come after this undo. Otherwise, they would count as undone with it.
-      for (const { path } of present) {
-        const running = this.findRunning(path)
-        if (running) this.kept.moveToEnd(running)
-      }
-      for (const file of undone) {
-        const { order, since = order, was } = file
-        const earlier = this.findUndone(file)!
-        // The earlier turn's redo then brings back only what was there before this turn.
-        const includes: [number, number] = [since, earlier.includes![1]]
-        this.kept.copy(earlier, { ...earlier, turnId: id, after: was, includes })
-        this.kept.copy(file, { ...earlier, was, mode: file.mode, staged: undefined })
-      }
-    })
-    const entries = present.flatMap(file => {
+    const entries = files.flatMap(file => {
       const entry = staged.get(file.path)
       return entry ? [[file.path, file.staged ?? entry.committed] as const] : []
     })
@@ -253,20 +214,24 @@ export class TurnFiles extends TurnRecord {
     const id = undoneId(turnId)
     const undone = this.kept.list(id)
     if (!undone.length) throw new Error('Orvo has no copy of what was undone.')
-    const files = undone.filter(({ path, was }) => !isAsBefore(path, was!))
+    const files = undone.filter(file => !isRestored(file))
     const changed = files.filter(({ after, path }) => !isAsBefore(path, after!))
     if (changed.length) {
       const isUndoneBefore = changed.some(({ path }) => {
-        const file = this.kept.find(turnId, path)
-        return file && this.findUndone(file)
+        const turns = this.kept.listTurnsAt(path)
+        return turns.slice(0, turns.findIndex(isOf(turnId))).some(file => this.isUndone(file.turnId))
       })
-      const names = changed.map(({ path }) => this.nameOf(path))
-      throw changedSince(names, isUndoneBefore ? 'Redo the earlier turn first' : undefined)
+      throw this.changedSince(changed, isUndoneBefore ? 'Redo the earlier turn first' : undefined)
     }
     await this.putBack(id, files)
     await this.stage(new Map(files.flatMap(({ path, staged }) => (staged ? [[path, staged]] : []))))
-    // Without this, the next undo of the turn would add to these copies.
     this.kept.remove(id)
+  }
+  private changedSince(files: readonly KeptFile[], remedy?: string): Error {
+    return changedSince(
+      files.map(({ path }) => this.nameOf(path)),
+      remedy,
+    )
   }
   private async requireFolder(): Promise<void> {
     if (!existsSync(this.folder()))
@@ -275,10 +240,6 @@ export class TurnFiles extends TurnRecord {
   }
   private nameOf(path: string): string {
     return relative(this.folder(), path)
-  }
-  /** Finds the change that a running turn makes at a path. */
-  private findRunning(path: string): KeptFile | undefined {
-    return this.kept.listAt(path).find(({ after }) => after === null)
   }
   private async putBack(turnId: string, files: readonly KeptFile[]): Promise<void> {
     const { documents } = this.database()
@@ -298,12 +259,6 @@ export class TurnFiles extends TurnRecord {
       if (steps) documents.put(UNDO, id, { id, steps })
       else documents.delete(UNDO, id)
     })
-    for (const { path } of files) {
-      lastEdits.set(path, { threadId: null, atMs: Date.now() })
-      // For a turn that runs meanwhile, this is the old content now.
-      const running = this.findRunning(path)
-      const found = readFileState(path)
-      if (running && found) this.kept.add(running.turnId, path, found, { ...running, was: found.digest })
-    }
+    for (const { path } of files) lastEdits.set(path, { threadId: null, atMs: Date.now() })
   }
 }

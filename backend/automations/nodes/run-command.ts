@@ -1,8 +1,10 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { remove } from '@system/files.ts'
+import { findGitShell } from '@system/plain-shell.ts'
 import { quoteWord } from '@system/shells.ts'
-import { assignVariables, type FilledCommand, VALUES_FILE } from '../command-values.ts'
+import { assignVariables, type FilledCommand, VALUES_FILE, withOwnVariables } from '../command-values.ts'
 import { describeExit, type NodeContext, folderOf } from '../run-context.ts'
 import type { ShellResult } from '../shell.ts'
 
@@ -17,16 +19,32 @@ export async function withShortCommand<T>(
   const { command, env } = filled
   const size = Buffer.byteLength([command, ...Object.values(env)].join(''))
   if (size < MOST_BYTES || process.platform === 'win32') return await run(filled)
+  return await withFiles({ values: assignVariables(env), command }, files => {
+    const read = [files.values, files.command].map(path => `. ${quoteWord(path)}`)
+    return run({ command: read.join('\n'), env: { [VALUES_FILE]: files.values } })
+  })
+}
+async function withFiles<T, Name extends string>(
+  texts: Record<Name, string>,
+  run: (files: Record<Name, string>) => Promise<T>,
+): Promise<T> {
   const folder = await mkdtemp(join(tmpdir(), 'orvo-command-'))
   try {
-    const [valuesFile, commandFile] = [join(folder, 'values'), join(folder, 'command')]
-    await writeFile(valuesFile, assignVariables(env))
-    await writeFile(commandFile, command)
-    const read = [valuesFile, commandFile].map(path => `. ${quoteWord(path)}`)
-    return await run({ command: read.join('\n'), env: { [VALUES_FILE]: valuesFile } })
+    const names = Object.keys(texts) as Name[]
+    const files = names.map(name => [name, join(folder, name)] as const)
+    for (const [name, path] of files) await writeFile(path, texts[name])
+    return await run(Object.fromEntries(files) as Record<Name, string>)
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await remove(folder)
   }
+}
+
+/** Calls `run` with a line that runs the command in a terminal, where scripts run in another shell on Windows. */
+export function withTerminalLine<T>(filled: FilledCommand, run: (line: string) => Promise<T>): Promise<T> {
+  if (process.platform !== 'win32') return withShortCommand(filled, short => run(withOwnVariables(short)))
+  return withFiles({ command: withOwnVariables(filled) }, files =>
+    run([findGitShell(), files.command].map(quoteWord).join(' ')),
+  )
 }
 
 export async function runCommand(

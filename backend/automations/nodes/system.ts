@@ -2,7 +2,6 @@ import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { systemNodes as known } from '@shared/automations/nodes/system.ts'
-import { withOwnVariables } from '../command-values.ts'
 import { notifyOfRun } from '../notifications.ts'
 import {
   describeExit,
@@ -16,7 +15,7 @@ import {
   type StepsOf,
 } from '../run-context.ts'
 import { gitOperation } from './git-operation.ts'
-import { requireSuccess, runCommand, withShortCommand } from './run-command.ts'
+import { requireSuccess, runCommand, withTerminalLine } from './run-command.ts'
 import { waitForSession } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
@@ -62,10 +61,12 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
   const { label } = context.node.data
   const request = { name: label, cwd: await folderOf(context), focus: context.focus }
   const opened: { key?: string } = {}
-  const exitCode = await withShortCommand(filled, short =>
+  const exitCode = await withTerminalLine(filled, command =>
     waitForSession(context, async () => {
-      const asked = { ...request, command: withOwnVariables(short) }
-      const pane = (await context.askPage('openShellPane', asked)) as { key: string; sessionId: string }
+      const pane = (await context.askPage('openShellPane', { ...request, command })) as {
+        key: string
+        sessionId: string
+      }
       opened.key = pane.key
       return pane
     }),

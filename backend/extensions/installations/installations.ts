@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { remove } from '@system/files.ts'
 import type { ExtensionImport } from '@shared/contract/extensions.ts'
 import type { PendingExtension } from '@shared/extensions/permissions.ts'
 import { isEmptyPermissionSet, permissionsBeyond } from '@shared/extensions/permission-sets.ts'
@@ -158,7 +159,7 @@ export class Installations {
       for (const name of await readdir(this.folder()).catch(() => [])) {
         const extension = known.get(name)
         if (extension) await this.removeOldFiles(extension)
-        else await rm(join(this.folder(), name), { recursive: true, force: true })
+        else await remove(join(this.folder(), name))
       }
     })
   }
@@ -184,14 +185,14 @@ export class Installations {
     this.around.stop(extension)
     this.around.forget(extension)
     this.around.changed()
-    await rm(join(this.folder(), extension.installationId), { recursive: true, force: true })
+    await remove(join(this.folder(), extension.installationId))
   }
   private async removeOldFiles({ active, installationId, pending }: StoredExtension): Promise<void> {
     const own = join(this.folder(), installationId)
     const kept = [active?.digest, pending?.digest]
     const names = await readdir(own).catch(() => [])
     const old = names.filter(name => !kept.includes(name))
-    await Promise.all(old.map(name => rm(join(own, name), { recursive: true, force: true })))
+    await Promise.all(old.map(name => remove(join(own, name))))
   }
   /** Runs one change after another. If two overlapped, one could delete files that the other has just stored. */
   private inTurn<T>(work: () => Promise<T>): Promise<T> {

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { chmod, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { move, remove } from '@system/files.ts'
 
 export type PackageFiles = ReadonlyMap<string, Buffer>
 
@@ -83,9 +84,9 @@ export async function storePackage(folder: string, { files, digest }: ExtensionP
       await writeFile(path, content, { mode: 0o600 })
     }
     await chmod(beside, 0o700)
-    await rename(beside, place)
+    await move(beside, place)
   } catch (error) {
-    await rm(beside, { recursive: true, force: true })
+    await remove(beside)
     if (!(await exists(place))) throw error
   }
 }

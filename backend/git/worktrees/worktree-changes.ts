@@ -68,18 +68,27 @@ function areNewFilesHidden(root: string, settings: ReadonlyMap<string, Setting>)
   if (existsSync(join(checkout.gitDir, 'commondir'))) return false
   return setting.isOwn || isPathInside(homeFolder(), dirname(checkout.link))
 }
+/** Tells if a repository holds the home folder, for example because `git init` was run there by mistake. */
+function isAroundHome(folder: string): boolean {
+  const checkout = findCheckout(folder)
+  return checkout !== null && isPathInside(homeFolder(), dirname(checkout.link))
+}
 /**
- * Tells if a repository's new files are none of its work, because the person has git pass over them (`status.showUntrackedFiles=no`).
- * Its checkout may be their home folder, and to commit, stash or discard its new files would take all that they own. Set for all
- * repositories, to make git faster, it counts only there: elsewhere, an agent's new files would be missing in commits.
+ * Tells if a repository's new files are none of its work: its checkout is around the home folder, or the person has git pass over
+ * them (`status.showUntrackedFiles=no`). To commit or stash them could take all that the person owns. Set for all repositories, to
+ * make git faster, that setting counts only there: elsewhere, an agent's new files would be missing in commits.
  */
 export const hidesNewFiles = async (root: string): Promise<boolean> =>
-  areNewFilesHidden(root, await readSettings(root))
+  isAroundHome(root) || areNewFilesHidden(root, await readSettings(root))
 
 interface CheckoutStatus extends Status {
   /** The checked-out branch follows a local one, such as the branch from which it was created. */
   followsLocal: boolean
 }
+/**
+ * Reads the state of a checkout. The folder may also be that of a project inside of it. If the repository is around the home folder,
+ * new files are only listed in the given folder: the others, such as keys and photos, are none of the project's.
+ */
 export async function readGitStatus(
   { root }: Pick<Repository, 'root'>,
   untracked: 'all' | 'normal',
@@ -89,8 +98,16 @@ export async function readGitStatus(
   const listed = first.size ? 'all' : untracked
   const settings = await readSettings(root)
   const shown = areNewFilesHidden(root, settings) ? 'no' : listed
-  const args = ['status', '--porcelain=v2', '-z', '--branch', `--untracked-files=${shown}`]
-  const status = parseStatus(await runGit(root, [...args, '--find-renames']))
+  const read = async (newFiles: typeof shown, ...where: readonly string[]) => {
+    const options = ['--porcelain=v2', '-z', '--branch', `--untracked-files=${newFiles}`, '--find-renames']
+    return parseStatus(await runGit(root, ['status', ...options, ...where]))
+  }
+  const isOfHome = isAroundHome(root)
+  const status = await read(isOfHome ? 'no' : shown)
+  if (isOfHome && shown !== 'no') {
+    const { entries } = await read(shown, '--', '.')
+    status.entries.push(...entries.filter(({ unstagedKind }) => unstagedKind === 'untracked'))
+  }
   const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
   return { ...status, entries, followsLocal: settings.get(`branch.${status.branch}.remote`)?.value === '.' }
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { findRule } from '@system/browsers.mjs'
 import type { Off } from '../types.ts'
 
 export type Params = Record<string, unknown>
@@ -66,7 +67,11 @@ export class BrowserPipe {
     this.process = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     process.once('exit', this.killAtExit)
     let complaint = ''
-    this.process.stderr!.on('data', chunk => (complaint = (complaint + chunk).slice(-2000)))
+    this.process.stderr!.on('data', chunk => {
+      complaint = (complaint + chunk).slice(-2000)
+      // The browser would go on with an empty window, without listening to us.
+      if (findRule(complaint)) this.kill()
+    })
     ;(this.process.stdio[4] as Readable).on('data', chunk => this.read(chunk))
     ;(this.process.stdio[3] as Writable).on('error', () => {})
     this.exited = new Promise(resolve => {

@@ -5,7 +5,7 @@ import { SHELL_HOST } from '../app-identity.ts'
 import type { FormName } from '../window-form.ts'
 import { BrowserPipe } from './browser-pipe.ts'
 import { prepareProfile } from './browser-profile.ts'
-import { killLeftBrowser, removeRenamedLock, waitUntilUnused } from './profile-lock.ts'
+import { killLeftBrowser, ProfileInUseError, removeRenamedLock, waitUntilUnused } from './profile-lock.ts'
 
 const FEATURES = [
   'IsolatedWebApps',
@@ -104,7 +104,10 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
   const isFree =
     (await waitUntilUnused(userDataDir)) ||
     (killLeftBrowser(userDataDir) && (await waitUntilUnused(userDataDir)))
-  if (!isFree) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
+  if (!isFree)
+    throw new ProfileInUseError(
+      `A browser is still open that uses Orvo's data in ${userDataDir}: close its window, then start again.`,
+    )
   removeRenamedLock(userDataDir)
   const rules = [
     `MAP ${SHELL_HOST}:80 127.0.0.1:${(port.address() as AddressInfo).port}`,

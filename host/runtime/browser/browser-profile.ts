@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { moveSync } from '@system/files.ts'
 import { ISOLATED_ORIGIN } from '../app-identity.ts'
 
 type Tree = { [name: string]: unknown }
@@ -57,7 +58,7 @@ export function write(file: string, text: string): boolean {
   if (read(file) === text) return false
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   writeFileSync(`${file}.new`, text, { mode: 0o600 })
-  renameSync(`${file}.new`, file)
+  moveSync(`${file}.new`, file)
   return true
 }
 

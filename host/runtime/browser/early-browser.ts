@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Server } from 'node:net'
 import { join } from 'node:path'
-import { findBrowser } from '@system/browsers.ts'
+import { findBrowser } from '@system/browsers.mjs'
 import type { BrowserPipe } from './browser-pipe.ts'
 import { openPort, startBrowser } from './browser-process.ts'
 import { firstArguments, FormMemory, type FormName } from '../window-form.ts'

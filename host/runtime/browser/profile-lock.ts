@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { closeSync, existsSync, openSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
@@ -23,8 +24,18 @@ const notePath = (userDataDir: string) => join(userDataDir, 'locked-by')
 const readLockingComputer = (userDataDir: string) =>
   readLink(lockPath(userDataDir))?.replace(/-\d+$/, '') ?? null
 
+/** On Windows, a browser keeps this file from everybody else while it uses the profile. */
+function isHeldOnWindows(userDataDir: string): boolean {
+  try {
+    closeSync(openSync(join(userDataDir, 'lockfile'), 'r+'))
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
+  }
+}
 /** Whether a running browser on this computer uses the profile. It then answers at the socket named there. */
 function isInUse(userDataDir: string): Promise<boolean> {
+  if (process.platform === 'win32') return Promise.resolve(isHeldOnWindows(userDataDir))
   const address = readLink(join(userDataDir, 'SingletonSocket'))
   if (!address) return Promise.resolve(false)
   return new Promise(resolve => {
@@ -45,11 +56,22 @@ export async function waitUntilUnused(userDataDir: string): Promise<boolean> {
   return true
 }
 
+/** Ends the browser of a profile, unless a running instance is its parent. */
+const KILL_ON_WINDOWS = `Get-CimInstance Win32_Process | Where-Object {
+  "$($_.CommandLine)".Contains($env:ORVO_FOLDER) -and $_.CommandLine -notmatch '--type=' -and $_.ProcessId -ne $PID -and
+  (Get-Process -Id $_.ParentProcessId -ErrorAction SilentlyContinue).Name -ne 'node'
+} | ForEach-Object { Stop-Process -Force -Id $_.ProcessId; 'ended' }`
+
 /**
- * Kills the browser that a killed instance has left behind, and tells if there was one. If it had no window yet, it doesn't close by
- * itself, and would block each start.
+ * Kills the browser that a killed instance has left behind, or that the person has opened by a launcher of the browser's own, and
+ * tells if there was one. Its window is empty without Orvo. If it has none, it doesn't close by itself, and would block each start.
  */
 export function killLeftBrowser(userDataDir: string): boolean {
+  if (process.platform === 'win32') {
+    const env = { ...process.env, ORVO_FOLDER: userDataDir }
+    const asked = ['-NoProfile', '-Command', KILL_ON_WINDOWS]
+    return spawnSync('powershell', asked, { env, windowsHide: true }).stdout?.includes('ended') ?? false
+  }
   const browser = readProcess(Number(readLink(lockPath(userDataDir))?.split('-').at(-1)))
   // While the instance runs, it is the browser's parent, and both are in one process group.
   if (!browser || readProcess(browser.parent)?.group === browser.group) return false
@@ -81,6 +103,10 @@ async function isDatabaseOpen(path: string): Promise<boolean> {
   } finally {
     sql?.close()
   }
+}
+
+export class ProfileInUseError extends Error {
+  override readonly name = 'ProfileInUseError'
 }
 
 /** Orvo may be open on another computer with the same home folder. Only the person knows if it is, so the lock stays. */

@@ -38,7 +38,10 @@ const MAX_SETTINGS = 8
 const SETTING_PENALTY = 40
 /** Subtracted from the score of a setting for a shortcut. Its command has the same name, and is more likely to be meant. */
 const KEYS_PENALTY = 40
-/** Subtracted from items with `onlyFor` if none of those words was typed. They then come last. */
+/**
+ * Subtracted from items with `onlyFor` if none of those words was typed, and from those that change another project than the active
+ * one. They then come last.
+ */
 const UNSAID_PENALTY = 1000
 const DEFAULT_LIMIT = 24
 
@@ -46,6 +49,8 @@ export interface RankedItem {
   item: CommandPaletteItem
   /** Matched parts of the displayed texts, to highlight them. */
   ranges: Record<ShownKey, TextRange[]>
+  /** Whether the item changes another project than the active one, and that project's name wasn't typed. */
+  isElsewhere?: boolean
 }
 
 const WHOLE_BONUS = 25
@@ -60,6 +65,7 @@ interface PaletteMatch {
   isExact: boolean
   isLoose: boolean
   hasTypo: boolean
+  isElsewhere?: boolean
   index: number
 }
 interface PaletteSearchField {
@@ -222,6 +228,19 @@ function scorePaletteItem(
   }
 }
 
+function isElsewhere(
+  { kind, paneOpen, search }: CommandPaletteItem,
+  words: readonly AskedWord[],
+  activeId: string | null,
+): boolean {
+  const changesProject = !paneOpen && (kind === 'git' || search?.isFromMenu)
+  if (!activeId || !changesProject || !search?.projectId || search.projectId === activeId) return false
+  const names = [search.fields?.project ?? search.fields?.description].flat()
+  return !names.some(
+    name => name && words.some(word => matchText(word, 0, cachedSearchText(name))?.kind === 'plain'),
+  )
+}
+
 /** Whether the text contains a word that was typed. Single letters don't count. */
 export function holdsWordOf(query: string, text: string): boolean {
   const searched = cachedSearchText(text)
@@ -341,6 +360,8 @@ export function searchPaletteLists(
       if (hasEnough && isHopeless(searched)) continue
       const scored = scorePaletteItem(searched, text, words, index)
       if (!scored) continue
+      if (isElsewhere(searched.item, words, projectId))
+        Object.assign(scored, { isElsewhere: true, isExact: false, score: scored.score - UNSAID_PENALTY })
       const isSetting = searched.item.kind === 'setting'
       if (isSetting) keepBest(settings, scored, MAX_SETTINGS, comparePaletteMatches)
       else keepBest(others, scored, limit, comparePaletteMatches)
@@ -352,7 +373,7 @@ export function searchPaletteLists(
   // Matches with typos are only shown if no label matches without one.
   const isNamed = good.some(({ hasTypo, labelMatches }) => !hasTypo && labelMatches === text.words.length)
   const sure = isNamed ? good.filter(({ hasTypo }) => !hasTypo) : good
-  return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks }) => {
+  return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks, isElsewhere }) => {
     // If the searched text differs from the displayed one, its positions don't fit, so nothing is highlighted.
     const rangesOf = (shown: ShownKey) =>
       mergeRanges(
@@ -364,6 +385,7 @@ export function searchPaletteLists(
       )
     return {
       item,
+      isElsewhere,
       ranges: {
         label: rangesOf('label'),
         description: rangesOf('description'),

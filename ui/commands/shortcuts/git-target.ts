@@ -1,12 +1,6 @@
-import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { resolveProjectFromCandidates } from '../active-project.ts'
 import type { ShortcutTarget } from './shortcut-target.ts'
 
-/** Returns the repository on which git commands act when they are started outside of a git pane. */
-export function findWorkspaceRepository(store: Velmora): Project | null {
-  return resolveProjectFromCandidates(store, ({ id }) => !!store.state.git.repoSnapshots[id])
-}
 /** Returns the repository that the active git pane shows. `worktreePath` is null for the project's own folder. */
 export function resolveGitPaneRepository(
   { getProjectById }: Pick<Velmora, 'getProjectById'>,

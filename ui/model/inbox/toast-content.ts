@@ -1,4 +1,5 @@
 import type { PendingSummary } from '@shared/ai/thread-summary.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { toPlainExcerpt } from '../app/texts/text-excerpts.ts'
 import { classifyToolCall } from '../ai/tools/tool-classification.ts'
 import type { ToolCallKind } from '../ai/tools/tool-kinds.ts'
@@ -52,8 +53,7 @@ function wantedOf({ detailSummary, toolKind }: PendingSummary, cwd = ''): string
   const detail = firstLine(detailSummary)
   const verb = toolKind && toolKind !== 'execute' ? VERBS[toolKind as ToolCallKind] : undefined
   if (!detail || !verb) return detail
-  const isInside = cwd !== '' && /^[/\\]./.test(detail.slice(cwd.length)) && detail.startsWith(cwd)
-  return `${verb[0]!.toUpperCase()}${verb.slice(1)} ${isInside ? detail.slice(cwd.length + 1) : detail}`
+  return `${verb[0]!.toUpperCase()}${verb.slice(1)} ${getRelativePath(detail, cwd) || detail}`
 }
 
 /** Text of the notification for a thread's request. `named` replaces ids in it by names. */

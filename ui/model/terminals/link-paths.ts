@@ -1,10 +1,9 @@
+import { isAbsolutePath, isWindowsPath } from '@shared/paths.ts'
+
 export const hasFileExtension = (text: string) => /\.[a-z\d]{1,10}$/i.test(text)
 const isFileUrlText = (text: string) => /^file:\/\//i.test(text)
-const isDriveOrUncPath = (text: string) => /^(?:[a-z]:[\\/]|\\\\)/i.test(text)
 const isDotRelativePath = (text: string) => /^\.{1,2}[\\/]/.test(text)
-const isHomeRelativePathText = (text: string) => /^~(?:$|[\\/])/.test(text)
-const isUnmistakable = (text: string) =>
-  text.startsWith('/') || isDriveOrUncPath(text) || isDotRelativePath(text) || isHomeRelativePathText(text)
+const isUnmistakable = (text: string) => isAbsolutePath(text) || isDotRelativePath(text)
 
 /** Whether a text is a path that begins with a name, such as "src/app.txt". */
 export function isBareRelativePath(text: string): boolean {
@@ -30,9 +29,9 @@ function fileUrlToPath(text: string): string | null {
 /** The absolute path; null for a relative path without a working folder. */
 export function resolveLinkPath(path: string, cwd: string | null): string | null {
   if (isFileUrlText(path)) return fileUrlToPath(path)
-  if (isUnmistakable(path) && !isDotRelativePath(path)) return path
+  if (isAbsolutePath(path)) return path
   if (!cwd) return null
-  const base = isDriveOrUncPath(cwd) ? cwd.replaceAll('\\', '/') : cwd
+  const base = isWindowsPath(cwd) ? cwd.replaceAll('\\', '/') : cwd
   const root = /^(?:\/\/[^/]+\/[^/]+|[a-z]:|)(?=\/|$)/i.exec(base)?.[0] ?? ''
   const parts: string[] = []
   for (const part of `${base.slice(root.length)}/${path.replaceAll('\\', '/')}`.split('/'))

@@ -42,6 +42,31 @@ test.each([
   ['src/äö/b.ts:3 é.c:2:1', ['src/äö/b.ts:3 -> /work/app/src/äö/b.ts|3', 'é.c:2:1 -> /work/app/é.c|2|1']],
   ['见src/main.c:12', ['src/main.c:12 -> /work/app/src/main.c|12']],
   ['File "tools/prog.py", line 12, in <module>', ['"tools/prog.py", line 12 -> /work/app/tools/prog.py|12']],
+  [
+    'File "C:\\Users\\Ana Maria\\a.py", line 7',
+    ['"C:\\Users\\Ana Maria\\a.py", line 7 -> C:\\Users\\Ana Maria\\a.py|7'],
+  ],
+  ['  at A.Add() in C:\\shop\\Cart.cs:line 12', ['C:\\shop\\Cart.cs:line 12 -> C:\\shop\\Cart.cs|12']],
+  [
+    'Program.cs(12,5): error CS1002: ; expected [C:\\Ana Maria\\shop.csproj]',
+    [
+      'Program.cs(12,5) -> /work/app/Program.cs|12|5',
+      'C:\\Ana Maria\\shop.csproj -> C:\\Ana Maria\\shop.csproj',
+    ],
+  ],
+  ['src/a.ts(3,7): error TS2322: f(1): no', ['src/a.ts(3,7) -> /work/app/src/a.ts|3|7']],
+  [
+    '  1>C:\\Program Files (x86)\\x\\a.h(12): warning',
+    ['C:\\Program Files (x86)\\x\\a.h(12) -> C:\\Program Files (x86)\\x\\a.h|12'],
+  ],
+  [
+    'C:\\a.txt and D:\\Ana Maria\\b.ts:4 to ..\\c\\d.txt:1',
+    [
+      'C:\\a.txt -> C:\\a.txt',
+      'D:\\Ana Maria\\b.ts:4 -> D:\\Ana Maria\\b.ts|4',
+      '..\\c\\d.txt:1 -> /work/c/d.txt|1',
+    ],
+  ],
   ['File "<stdin>", line 1, in <module>', []],
   ['port is : /dev/ttyUSB0', []],
   ['and/or 10/12/2025 12:30:05 v1.2.3 src/app.txt', []],
@@ -53,6 +78,8 @@ test('options and the working folder decide which texts are links', () => {
   expect(describe('..\\a.cs:3', 'C:\\work\\app')).toEqual(['..\\a.cs:3 -> C:/work/a.cs|3'])
   expect(parseFileReference('(src/app.txt:12:3),')).toEqual({ path: 'src/app.txt', line: 12, column: 3 })
   expect(parseFileReference(`/${'a'.repeat(200)}`)).toBeNull()
+  expect(parseFileReference('C:\\Ana Maria\\a.ts:3')).toMatchObject({ path: 'C:\\Ana Maria\\a.ts', line: 3 })
+  expect(parseFileReference('C:\\git.exe commit a.ts')).toBeNull()
 })
 
 test('finds a link that continues in the next row', () => {

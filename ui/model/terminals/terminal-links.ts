@@ -11,10 +11,16 @@ const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
 /** Letters of file names. Scripts without capitals are left out, because they write no space before a name. */
 const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
+/**
+ * Matches a path of Windows. A folder's name may have blanks there, such as "Ana Maria", unless that is the end of a file's name and
+ * the beginning of other text.
+ */
+const NAME = `[^\\s"'\`<>:*?|\\\\/]+`
+const WINDOWS_PATH = `(?:[a-z]:[\\\\/]|\\\\\\\\)(?:(?:(?!\\S+\\.\\w+ )${NAME} (?![.-]))*${NAME}[\\\\/])*${REST}`
 /** Patterns for files, the most specific first. Each matches only at the start of a word. */
 const FILES = [
   `file:\\/\\/${REST}`,
-  `(?:[a-z]:[\\\\/]|\\\\\\\\)${REST}`,
+  WINDOWS_PATH,
   `\\.{1,2}[\\\\/]${REST}`,
   `\\/${REST}`,
   `~[\\\\/][${LETTER}@.,[\\]\\\\/-]+${PLACE}`,
@@ -22,8 +28,17 @@ const FILES = [
   // Compilers print a file of their working folder without a path, such as "main.c:12".
   `[${LETTER}@-][${LETTER}@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?`,
 ].map(pattern => new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu'))
-/** Matches a place as the tracebacks of Python name it. */
-const PYTHON_PLACE = /"([^"\s]+)", line (\d+)/g
+const ONLY_WINDOWS_PATH = new RegExp(`^${WINDOWS_PATH}$`, 'i')
+/** Patterns for places that have a form of their own: path, line and maybe column. Where the path's ends are known, it may have blanks. */
+const PLACES = [
+  // Python
+  /"([^"<>]+)", line (\d+)/g,
+  // .NET
+  /(?<= in )((?:[a-z]:)?[\\/][^:"<>|*?]+):line (\d+)/gi,
+  // The compilers of C#, C++ and TypeScript, first with an absolute path at the beginning of the line
+  /(?<=^\s*(?:[\d:]+>)?)((?:[a-z]:)?[\\/][^:"<>|*?]+\.\w+)\((\d+)(?:,(\d+))?[\d,]*\)(?= ?:)/gi,
+  /(?<!\S)([^\s:"'<>()]+\.\w+)\((\d+)(?:,(\d+))?[\d,]*\)(?= ?:)/g,
+]
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
 
 /** A link with its position in a text. `endOffset` is the index after the last character. */
@@ -66,7 +81,7 @@ export function parseFileReference(text: string): FileReference | null {
   const whole = text.trim()
   if (!whole || whole.length > maxLinkTokenLength) return null
   const trimmed = trimLinkCandidate(whole)
-  if (!trimmed || /[\s"'`<>()=]/.test(trimmed)) return null
+  if (!trimmed || (/[\s"'`<>()=]/.test(trimmed) && !ONLY_WINDOWS_PATH.test(trimmed))) return null
   const candidate = trimmed.replace(/[\\/]+$/, '')
   if (!candidate) return null
   const isPathLikeCandidate = (path: string) =>
@@ -85,7 +100,14 @@ export function toFileLink(
   { allowLinelessRelative = false }: LinkOptions = {},
 ): TerminalLink | null {
   const reference = parseFileReference(text)
-  if (!reference) return null
+  return reference && linkTo(reference, text, cwd, allowLinelessRelative)
+}
+function linkTo(
+  reference: FileReference,
+  text: string,
+  cwd: string | null,
+  allowLinelessRelative = false,
+): TerminalLink | null {
   const { path, line } = reference
   const isBareFile = line !== null && hasFileExtension(path)
   if (!isPathForm(path) && !isBareFile) return null
@@ -104,20 +126,27 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
     startOffset: index,
     endOffset: index + link.length,
   }))
-  function scanLinkMatches(pattern: RegExp, build: (candidate: string) => TerminalLink | null): void {
-    for (const { index: startOffset, 0: match } of text.matchAll(pattern)) {
-      const candidate = trimLinkEnd(match)
+  function scanLinkMatches(
+    pattern: RegExp,
+    build: (candidate: string, groups: readonly (string | undefined)[]) => TerminalLink | null,
+  ): void {
+    for (const match of text.matchAll(pattern)) {
+      const { index: startOffset } = match
+      const candidate = PLACES.includes(pattern) ? match[0] : trimLinkEnd(match[0])
       const endOffset = startOffset + candidate.length
       const overlaps = (other: Omit<FoundLink, 'link'>) =>
         startOffset < other.endOffset && endOffset > other.startOffset
       if (!candidate || found.some(overlaps) || (pattern !== appLinkPattern && own.some(overlaps))) continue
-      const link = build(candidate)
+      const link = build(candidate, match)
       if (link) found.push({ startOffset, endOffset, link })
     }
   }
   scanLinkMatches(webLinkPattern, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
   scanLinkMatches(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
-  scanLinkMatches(PYTHON_PLACE, place => toFileLink(place.replace(PYTHON_PLACE, '$1:$2'), cwd))
+  for (const pattern of PLACES)
+    scanLinkMatches(pattern, (place, [, path, line, column]) =>
+      linkTo({ path: path!, line: Number(line), column: column ? Number(column) : null }, place, cwd),
+    )
   for (const pattern of FILES)
     scanLinkMatches(pattern, candidate => {
       const link = toFileLink(candidate, cwd, options)

@@ -44,8 +44,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     search: { onlyFor, projectId, fields: { label: [label, ...names], context, detail } },
   })
 
-  const active =
-    store.getProjectForBinding(store.getPaneBinding(store.activePaneId.value ?? '')) ?? projects[0]
+  const { project: active } = store.resolveWorkspaceOpenContext(store.activeTab.value)
   const canStart = !!active && !store.isProjectFolderMissing(active.id)
   const starts = [
     buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {

@@ -17,6 +17,7 @@ const store = {
   inboxOpen: { value: false },
   activePaneId: { value: null },
   activeSpace: { value: 'docs' },
+  activeTab: { value: null },
   getPaneBinding: () => null,
   getProjectForBinding: () => null,
   getProjectById: (id: string) => projects.find(project => project.id === id),

@@ -2,6 +2,7 @@ import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { branchLabel, worktreeEnvId } from '@shared/project-envs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
+import { inRepository } from '@/store/git/in-repository.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
@@ -10,7 +11,7 @@ import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { computed } from 'vue'
 import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
+import { resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteProjectId } from '../../active-project.ts'
 import { palette } from '../palette-store.ts'
@@ -31,6 +32,23 @@ interface GitItem extends Pick<
   fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
+/** Stands for a repository that doesn't exist yet, isn't trusted or wasn't read. It has the commands that each one has. */
+const UNKNOWN: GitRepoSnapshot = {
+  summary: {
+    branch: null,
+    detached: true,
+    headSha: null,
+    upstream: null,
+    ahead: 0,
+    behind: 0,
+    dirty: false,
+    stagedCount: 0,
+    unstagedCount: 0,
+    operation: null,
+    rootPath: '',
+  },
+  recentCommits: [],
+}
 
 function buildGitPaletteItem(
   { key, icon, fields, onlyFor, ...shown }: GitItem,
@@ -91,7 +109,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
   // Shortcuts are only shown for the project on which they would act now.
-  const workspace = computed(() => findWorkspaceRepository(store)?.id)
+  const workspace = computed(() => getPaletteProjectId(store))
   const gitPane = computed(() => resolveGitPaneProjectId(store, target))
   const worktreeOf = computedEach(({ id }: Project) => {
     const paneId = store.activePaneId.value
@@ -122,7 +140,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
           context: [...purpose.split(' '), `git repository repo ${words}`, `${name} ${at}`],
           ...(file && { path: file }),
         },
-        onSelect: run,
+        onSelect: () => inRepository(store, project, run),
       }),
     )
     const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
@@ -221,20 +239,19 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
 
   return computedEach(project => {
     const { id, name, path } = project
-    const snapshot = store.getGitRepoSnapshot(id)
-    if (!snapshot) {
-      if (!canInitGitRepository(store.state, id)) return []
-      const init: GitItem = {
-        key: `init:${id}`,
-        label: 'Initialize git repository',
-        description: `Set up Git in ${name}`,
-        icon: 'git-branch',
-        suffix: name,
-        fields: { context: `git init initialize repository ${name}` },
-        onSelect: () => initRepository(id),
-      }
-      return [buildGitPaletteItem(init, project)]
+    const found = store.getGitRepoSnapshot(id)
+    const init: GitItem = {
+      key: `init:${id}`,
+      label: 'Initialize git repository',
+      description: `Set up Git in ${name}`,
+      icon: 'git-branch',
+      suffix: name,
+      fields: { context: `git init initialize repository ${name}` },
+      onSelect: () => initRepository(id),
     }
+    const first = canInitGitRepository(store.state, id) ? [buildGitPaletteItem(init, project)] : []
+    if (!found && !isMeant('workspace', id)) return first
+    const snapshot = found ?? UNKNOWN
     // The commands act on the worktree of the active pane, as their shortcuts do.
     const worktree = worktreeOf(project)
     const cwd = worktree?.path ?? path
@@ -275,7 +292,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       purpose: 'create make new stage diff',
       names: ['Changes'],
       at,
-      prepare: () => store.prepareGitChanges(id, cwd),
+      prepare: () => found && store.prepareGitChanges(id, cwd),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => openProjectCommitPane(store, project, worktree ? worktreeEnvId(cwd) : undefined),
     }
@@ -283,7 +300,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     const remote = isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own]
     // Commands for the worktree of the active pane come before those for the project's own folder.
     const rows = [pane, ...(worktree ? listWorktreeCommands(id, worktree) : []), ...remote]
-    return itemsOf(project, snapshot, rows, worktree?.path).map(item => buildGitPaletteItem(item, project))
+    const items = itemsOf(project, snapshot, rows, worktree?.path)
+    return [...first, ...items.map(item => buildGitPaletteItem(item, project))]
   })
 }
 

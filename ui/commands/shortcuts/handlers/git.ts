@@ -1,12 +1,12 @@
-import type { Project } from '@shared/contract/workspace.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
+import { inRepository } from '@/store/git/in-repository.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
-import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
-import { resolveProjectFromCandidates } from '../../active-project.ts'
+import { resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
+import { onActiveProject } from '../../active-project.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
@@ -17,13 +17,6 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   const actions = useGitActions()
   const stashes = useGitStashActions()
 
-  const onProject = (find: () => Project | null, act: (project: Project) => unknown) => () => {
-    const project = find()
-    if (!project) return false
-    void act(project)
-    return true
-  }
-  const findRepository = () => findWorkspaceRepository(store)
   const inProject = (act: (projectId: string) => unknown) => () => {
     const projectId = resolveGitPaneProjectId(store, target)
     if (!projectId) return false
@@ -67,23 +60,21 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
 
   return {
     // A project without a repository is allowed, because the pane offers to create one.
-    openGitCommitPane: onProject(
-      () => findRepository() ?? resolveProjectFromCandidates(store),
-      project => {
-        const worktreePath = findWorktreePath(project.id)
-        const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
-        // The focus is removed from the explorer first, because a pane doesn't take it from there.
-        const holder = document.activeElement
-        if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
-        const before = store.activePaneId.value
-        void openProjectCommitPane(store, project, envId)
-        // The pane was active already. Pressing the shortcut again moves the focus to the commit message.
-        if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
-      },
-    ),
-    openGitBranchPicker: onProject(findRepository, ({ id }) =>
-      store.openGitBranchPicker(id, { worktreePath: findWorktreePath(id) }),
-    ),
+    openGitCommitPane: onActiveProject(store, project => {
+      const worktreePath = findWorktreePath(project.id)
+      const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
+      // The focus is removed from the explorer first, because a pane doesn't take it from there.
+      const holder = document.activeElement
+      if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
+      const before = store.activePaneId.value
+      void openProjectCommitPane(store, project, envId)
+      // The pane was active already. Pressing the shortcut again moves the focus to the commit message.
+      if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
+    }),
+    openGitBranchPicker: onActiveProject(store, project => {
+      const worktreePath = findWorktreePath(project.id)
+      return inRepository(store, project, () => store.openGitBranchPicker(project.id, { worktreePath }))
+    }),
     splitGitCommits: () =>
       target.getActiveBinding()?.kind === 'gitCommit' &&
       resolveGitPaneProjectId(store, target) !== null &&

@@ -1,14 +1,14 @@
+import { attempt } from '@/store/app/attempt.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { forwardTo } from '../command-offer.ts'
-import { resolveProjectFromCandidates } from '../../active-project.ts'
+import { onActiveProject } from '../../active-project.ts'
 import { useTaskPaneHandles } from '../registries.ts'
-import { handledAction, type ShortcutHandlerGroup } from './types.ts'
+import type { ShortcutHandlerGroup } from './types.ts'
 
 export const createTaskShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
   openTaskBoard() {
-    const project = resolveProjectFromCandidates(store)
-    if (!project || !canReadTasks(store.state.settings)) return false
-    return handledAction(store, () => store.openTaskBoardPane(project.id))()
+    if (!canReadTasks(store.state.settings)) return false
+    return onActiveProject(store, ({ id }) => attempt(store.state, () => store.openTaskBoardPane(id)))()
   },
   advanceTask: forwardTo(() => {
     const task = useTaskPaneHandles().get(target.getVisiblePane()?.paneId)

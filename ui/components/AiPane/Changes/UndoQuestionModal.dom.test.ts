@@ -4,14 +4,7 @@ import type { UnclearFile } from '@shared/ai/session-records.ts'
 import { askAboutFiles } from '@/store/ai/sessions/undo-dialog.ts'
 import UndoQuestionModal from './UndoQuestionModal.vue'
 
-test.each<[string, Partial<UnclearFile>, boolean]>([
-  ['has lines of others between the agent’s', { toolCallIds: ['1'] }, false],
-  ['is new, and not reported', { kind: 'created', isUnreported: true }, false],
-  ['was deleted', { kind: 'deleted' }, true],
-  ['was deleted, and written again since', { kind: 'deleted', isChangedSince: true }, false],
-  ['was only renamed', { oldPath: '/app/old.ts', additions: 0 }, true],
-  ['was renamed and changed', { oldPath: '/app/old.ts' }, false],
-])('Enter on the question of an undo: a file that %s goes back: %s', async (_, given, putsBack) => {
+test.each([true, false])('Enter puts a file back if nothing is lost by that: %s', async losesNothing => {
   const file: UnclearFile = {
     path: '/app/a.ts',
     kind: 'modified',
@@ -22,7 +15,7 @@ test.each<[string, Partial<UnclearFile>, boolean]>([
     toolCallIds: [],
     seen: 'digest',
     isChangedSince: false,
-    ...given,
+    losesNothing,
   }
   const answer = askAboutFiles({ cwd: '/app', threadId: 't', turnId: 'turn', files: [file] })
   const dialog = mount(UndoQuestionModal, {
@@ -31,6 +24,6 @@ test.each<[string, Partial<UnclearFile>, boolean]>([
   })
   await flushPromises()
   document.querySelector<HTMLButtonElement>('[data-autofocus]')!.click()
-  expect(await answer).toEqual([{ path: file.path, seen: file.seen, putsBack }])
+  expect(await answer).toEqual([{ path: file.path, seen: file.seen, putsBack: losesNothing }])
   dialog.unmount()
 })

@@ -27,7 +27,12 @@ export interface SuggestionRow {
   /** Rows with the same heading are adjacent. An empty heading shows a separator. */
   heading?: string
   /** Replaces the typed query with this suggestion. */
-  pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
+  pick: (editor: Editor, range: Range, how: Picked) => void
+}
+interface Picked {
+  withShift: boolean
+  /** Enter was pressed, not Tab or the mouse. */
+  byEnter?: boolean
 }
 export interface SuggestionMenu {
   /** Id of the list's element. Rows have the id `<id>-<index>`. */
@@ -42,7 +47,7 @@ export interface SuggestionMenu {
   /** Whether Enter picks a row instead of sending the prompt. */
   readonly takesKeys: boolean
   readonly caret: DOMRect | null
-  pick: (index: number, how?: { withShift: boolean }) => void
+  pick: (index: number, how?: Picked) => void
   highlight: (index: number) => void
 }
 interface Match {
@@ -125,7 +130,7 @@ export function createSuggestionExtension(options: {
   function pickByKey({ key, shiftKey }: KeyboardEvent): void {
     // Screen readers don't read a text that is inserted into the prompt.
     if (isFree(active.value)) announce(rows.value[active.value]!.label)
-    menu.pick(active.value, { withShift: key === 'Enter' && shiftKey })
+    menu.pick(active.value, { withShift: key === 'Enter' && shiftKey, byEnter: key === 'Enter' })
   }
 
   const menu: SuggestionMenu = {
@@ -153,7 +158,7 @@ export function createSuggestionExtension(options: {
     get caret() {
       return caret.value
     },
-    pick(index: number, how = { withShift: false }) {
+    pick(index: number, how: Picked = { withShift: false }) {
       const { editor, range } = match.value ?? {}
       if (editor && range && isFree(index)) rows.value[index]!.pick(editor, range, how)
     },

@@ -21,6 +21,32 @@ export const listAgentCommands = (
   known: readonly AvailableCommand[] | undefined,
 ): AvailableCommand[] => (own.length ? own : (known ?? [])).filter(command => !isGoal(command))
 
+/** How well a command fits what was typed after the slash; lower is better. Null if it doesn't contain that at all. */
+function rank({ label }: SuggestionRow, query: string): number | null {
+  const name = label.toLowerCase()
+  if (name === query) return 0
+  if (name.startsWith(query)) return 1
+  return name.includes(query) ? 2 : null
+}
+/**
+ * Lists the commands that fit. Under each heading, the best come first. Enter takes the best of all, because many people type a name
+ * from memory and never look at the list.
+ */
+export function findCommands(rows: readonly SuggestionRow[], typed: string): SuggestionRow[] {
+  const query = typed.toLowerCase()
+  const ranked = rows
+    .map(row => ({ row, rank: rank(row, query) }))
+    .filter((found): found is { row: SuggestionRow; rank: number } => found.rank !== null)
+    .toSorted((a, b) => a.rank - b.rank)
+  const best = ranked.find(({ row }) => !row.disabled)?.row
+  const headings = [...new Set(rows.map(({ heading }) => heading))]
+  return headings.flatMap(heading =>
+    ranked.flatMap(({ row }) =>
+      row.heading === heading ? [row === best ? { ...row, isBestMatch: true } : row] : [],
+    ),
+  )
+}
+
 export function useComposerSlashCommands(options: {
   ofAgent: () => readonly AvailableCommand[]
   own?: () => readonly ComposerCommand[]
@@ -33,14 +59,16 @@ export function useComposerSlashCommands(options: {
     label: name.replace(/^\//, ''),
     description: [description, hint].filter(Boolean).join(' — '),
     isCode: true,
-    pick(editor, range) {
+    pick(editor, range, { byEnter }) {
       const command = `/${name.replace(/^\//, '')}`
+      const isWhole = editor.state.doc.textBetween(range.from, range.to) === command
       editor
         .chain()
         .focus()
         .insertContentAt(range, { type: 'text', text: `${command} ` })
         .run()
-      if (!hint && composerText(editor).trim() === command) options.submit()
+      // A command that can have arguments waits for them, unless its whole name was typed: then Enter sends it, as in a terminal.
+      if ((!hint || (isWhole && byEnter)) && composerText(editor).trim() === command) options.submit()
     },
   })
   const ownRow = (command: ComposerCommand): SuggestionRow => ({
@@ -62,10 +90,7 @@ export function useComposerSlashCommands(options: {
     name: 'aiPaneSlashCommands',
     char: '/',
     label: 'Commands',
-    rows(text) {
-      const query = text.toLowerCase()
-      const rows = [...options.ofAgent().map(agentRow), ...(options.own?.() ?? []).map(ownRow)]
-      return rows.filter(({ label }) => label.toLowerCase().includes(query))
-    },
+    rows: typed =>
+      findCommands([...options.ofAgent().map(agentRow), ...(options.own?.() ?? []).map(ownRow)], typed),
   })
 }

@@ -1,7 +1,8 @@
+import { isAbsolutePath } from '@shared/paths.ts'
 import { parseAppLink } from '@shared/app-links.ts'
 import { decideFileLink } from '@/model/ai/transcript/file-link-decision.ts'
 import { linkifyRenderedMarkdown, type TaskRefContext } from '@/model/ai/transcript/inline-links.ts'
-import { findContainingRoot, isAbsolutePathText } from '@/model/ai/transcript/reply-paths.ts'
+import { findContainingRoot } from '@/model/ai/transcript/reply-paths.ts'
 import { markPaneOpenLinks } from '@/model/app/pane-open-links.ts'
 import {
   buildSafeMarkdown,
@@ -122,7 +123,7 @@ function decorate(
   requestPathChecks([...checks], roots)
   for (const anchor of root.querySelectorAll('a[data-file-link]')) {
     const path = parseFileReference(anchor.textContent)?.path
-    if (path && !isAbsolutePathText(path)) checks.add(path)
+    if (path && !isAbsolutePath(path)) checks.add(path)
   }
   markPaneOpenLinks(root)
   animate?.(root)

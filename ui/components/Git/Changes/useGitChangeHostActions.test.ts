@@ -43,7 +43,7 @@ test('a queued “Stage all” leaves out files written meanwhile, but not one t
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
     hasConflicts: () => false,
-    changes: () => changes,
+    changes: () => changes as never,
   })
   const first = actions.stagePath('b')
   await expect.poll(() => staged.at(-1)).toBe('b')
@@ -59,7 +59,7 @@ test('only changes that the question was about are discarded, also if the pane s
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId, worktreePath: null, cwd: `/${projectId}` }),
     hasConflicts: () => false,
-    changes: () => ({ staged: [], unstaged: [{ path: 'a', fileKey } as never] }),
+    changes: () => ({ staged: [], unstaged: [{ path: 'a', fileKey }] }) as never,
   })
   setConfirmationPresenter(async () => {
     ;[projectId, fileKey] = ['blog', 'later']

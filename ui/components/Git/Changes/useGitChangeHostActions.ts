@@ -1,5 +1,6 @@
-import { pluralizeCount } from '@shared/count-text.ts'
+import { nameFew, pluralizeCount } from '@shared/count-text.ts'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { computed, ref } from 'vue'
 import { type GitChangeSectionId, listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
 import { announce } from '@/platform/announcer.ts'
@@ -29,12 +30,19 @@ async function announceDone(text: string, work: Promise<boolean>): Promise<void>
 export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
   hasConflicts: () => boolean
-  changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
+  changes: () => GitWorktreeSnapshot | null
 }) {
   const store = useVelmora()
   const running = ref(0)
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
+  /** Tells if a file lies in the project's folder, which may be a part of its repository. "Discard all" goes no further. */
+  function isInProject(path: string): boolean {
+    const host = options.host()
+    const project = host && !host.worktreePath ? store.getProjectById(host.projectId) : null
+    const place = project && getRelativePath(project.path, options.changes()?.summary.rootPath ?? '')
+    return !place || path.startsWith(`${place}/`)
+  }
   /** Records the listed files when a button is pressed, so that an agent's later changes aren't staged. */
   function readSeen(): SeenFiles | undefined {
     const changes = options.changes()
@@ -70,15 +78,16 @@ export function useGitChangeHostActions(options: {
   ): Promise<void> {
     const host = options.host()
     const listed = listUnstaged()?.filter(({ path }) => isMeant(path))
-    const { length } = listed?.filter(({ unstagedKind }) => unstagedKind === 'untracked') ?? []
+    const added = listed?.filter(({ unstagedKind }) => unstagedKind === 'untracked') ?? []
+    const isAllNew = added.length > 0 && added.length === listed?.length
     const isSure = await askConfirmation({
       title: question.title,
       description: [
         question.loss,
-        // Discarding an untracked file deletes it.
-        length && `${pluralizeCount(length, 'new file')} will be deleted from the disk.`,
+        added.length &&
+          `${pluralizeCount(added.length, 'new file')} will go to the trash: ${nameFew(added.map(({ path }) => path))}.`,
         host && describeAgentAtWork(host.projectId, 'without them', host.worktreePath),
-        'This action cannot be undone.',
+        !isAllNew && `${added.length ? 'All else' : 'This action'} cannot be undone.`,
       ]
         .filter(Boolean)
         .join(' '),
@@ -160,24 +169,28 @@ export function useGitChangeHostActions(options: {
               ? store.revertGitPathByCwd(projectId, worktreePath, path, seen)
               : store.revertGitPath(projectId, path, seen),
         ),
-      revertAll: () =>
-        discard(
+      revertAll() {
+        const all = listUnstaged()
+        const meant = all?.filter(({ path }) => isInProject(path))
+        const place = meant?.length === all?.length ? 'shown in this pane' : "in this project's folder"
+        return discard(
           sectionPlace('unstaged'),
           {
             title: 'Discard all changes?',
             loss: `This will discard ${
-              listUnstaged()?.length === 1
+              meant?.length === 1
                 ? 'the only unstaged change'
-                : `all ${listUnstaged()?.length ?? 'listed'} unstaged changes`
-            } shown in this pane.`,
+                : `all ${meant?.length ?? 'listed'} unstaged changes`
+            } ${place}.`,
             confirmLabel: 'Discard all',
           },
-          () => true,
+          isInProject,
           ({ projectId, worktreePath }, seen) =>
             worktreePath
               ? store.revertAllGitChangesByCwd(projectId, worktreePath, seen)
               : store.revertAllGitChanges(projectId, seen),
-        ),
+        )
+      },
       async resolveConflict(path: string) {
         const host = options.host()
         if (host) await store.openGitConflictEditor(host.projectId, host.cwd, path)

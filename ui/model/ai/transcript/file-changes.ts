@@ -1,5 +1,6 @@
 import type { ChangedFile } from '@shared/ai/session-records.ts'
 import { type DiffLine, diffTextLines } from '@shared/line-diff.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { resolveAgainstCwd } from './reply-paths.ts'
 
 const withSlashes = (path: string) => path.replaceAll('\\', '/')
@@ -8,9 +9,7 @@ const withSlashes = (path: string) => path.replaceAll('\\', '/')
 export function fileChangeDisplayPath(path: string, cwd?: string | null): string {
   const normalized = withSlashes(path).replace(/^\.\/+/, '')
   if (!cwd) return normalized
-  const folder = `${withSlashes(cwd).replace(/\/+$/, '')}/`
-  const absolute = withSlashes(resolveAgainstCwd(path, cwd) ?? '')
-  return absolute.startsWith(folder) ? absolute.slice(folder.length) : normalized
+  return getRelativePath(resolveAgainstCwd(path, cwd) ?? '', cwd) || normalized
 }
 
 const CONTEXT = 3

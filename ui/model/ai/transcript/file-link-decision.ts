@@ -1,5 +1,6 @@
+import { isAbsolutePath } from '@shared/paths.ts'
 import type { FileReference } from '../../terminals/terminal-links.ts'
-import { findContainingRoot, isAbsolutePathText, type PathExists, resolveAgainstCwd } from './reply-paths.ts'
+import { findContainingRoot, type PathExists, resolveAgainstCwd } from './reply-paths.ts'
 
 export type FileLinkDecision =
   /**
@@ -17,7 +18,7 @@ export function decideFileLink(
   exists: PathExists,
 ): FileLinkDecision {
   if (!path) return { kind: 'reject' }
-  if (isAbsolutePathText(path)) return { kind: 'link', path, check: null }
+  if (isAbsolutePath(path)) return { kind: 'link', path, check: null }
   if (!roots.length) return { kind: 'reject' }
   const root = findContainingRoot(path, roots, exists)
   const resolved = resolveAgainstCwd(path, root ?? roots[0])!

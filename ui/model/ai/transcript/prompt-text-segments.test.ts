@@ -8,6 +8,7 @@ test.each([
   ['me@example.org', ['me@example.org']],
   ['(@x) and @)', ['(@x) and @)']],
   ['@...', ['@...']],
+  ['@C:\\log.txt', ['<C:\\log.txt>']],
   ['', ['']],
   ['@a\n@b', ['<a>', '\n', '<b>']],
 ])('splits %j into %j', (text, expected) => {

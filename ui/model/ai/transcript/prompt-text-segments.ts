@@ -8,7 +8,7 @@ export type PromptTextSegment<Task> =
   | { kind: 'task'; text: string; task: Task }
   | { kind: 'link'; text: string; link: TerminalLink }
 
-const MENTION = /(?<=^|\s)@([\w./@\\+-]+)/g
+const MENTION = /(?<=^|\s)@((?:[a-z]:[\\/])?[\w./@\\+-]+)/gi
 const PUNCTUATION = /[.,;:!?)\]}"']+$/
 
 export function splitFileMentions(text: string): MentionSegment[] {

@@ -1,13 +1,10 @@
-import { withoutTrailingSeparators } from '@shared/paths.ts'
+import { isAbsolutePath, withoutTrailingSeparators } from '@shared/paths.ts'
 // Resolves paths in agents' answers. They may be relative to the working folder, absolute, or begin with `~`.
 
-export function isAbsolutePathText(path: string): boolean {
-  return /^(?:\/|[a-z]:[/\\]|\\\\|~(?:$|[/\\]))/i.test(path)
-}
 /** Returns the absolute path; null for a relative path if the working folder isn't known. */
 export function resolveAgainstCwd(path: string, cwd: string | null | undefined): string | null {
   if (!path) return null
-  if (isAbsolutePathText(path)) return path
+  if (isAbsolutePath(path)) return path
   return cwd ? `${withoutTrailingSeparators(cwd)}/${path.replace(/^\.\/+/, '')}` : null
 }
 
@@ -27,6 +24,6 @@ export function resolvePathInRoots(
   roots: readonly string[],
   exists: PathExists,
 ): string | null {
-  if (isAbsolutePathText(path)) return path
+  if (isAbsolutePath(path)) return path
   return resolveAgainstCwd(path, findContainingRoot(path, roots, exists) ?? roots[0])
 }

@@ -17,6 +17,7 @@ import { computedEach } from '../../app/computed-each.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
+import { orderedProjects } from '../projects/ordered-projects.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type SpaceBackOrigin = { kind: 'inbox' } | { kind: 'space'; projectId: string }
@@ -44,8 +45,13 @@ export interface SpaceTabs {
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
   /** Whether the tab only shows this project. An empty tab counts if it was opened among the project's tabs. */
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
-  /** Returns all projects for a choice in this tab. The project to which the tab belongs comes first. */
-  listProjectsFor: (tab: WorkspaceTab | null) => Project[]
+  /**
+   * Returns the project for new panes of a tab whose active pane has none. An empty tab shows its name, and lets the person choose
+   * another one. By default, it is that of the tab, or of the tab that was used before.
+   */
+  findTabProject: (tab: WorkspaceTab | null) => Project | null
+  /** Called when the person chooses a project in an empty tab. */
+  chooseTabProject: (tabId: string, projectId: string) => void
   /** Target of the back button after a tab was opened from the inbox, or from among the tabs of another project. */
   spaceBackOrigin: Ref<SpaceBackOrigin | null>
   /** The project whose tabs were listed until another project's tab had to be shown. */
@@ -66,6 +72,8 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     set: projectId => (spaceBackOrigin.value = projectId ? { kind: 'space', projectId } : null),
   })
   onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
+
+  const chosenProject = shallowRef<{ tabId: string; projectId: string } | null>(null)
 
   const { isMobile } = useLayoutMode()
   /** A phone has no list of projects to choose from, so it always lists the tabs of all projects. */
@@ -150,11 +158,21 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
       if (!shown.length) return spaceProjectId === projectId
       return shown.every(binding => selectors.getProjectForBinding(binding)?.id === projectId)
     },
-    listProjectsFor(tab) {
-      const { projects } = state.data
-      const own = selectors.getProjectById(tab?.spaceProjectId)
-      return own ? [own, ...projects.filter(({ id }) => id !== own.id)] : projects
+    findTabProject(tab) {
+      const isChosen = !!tab && !tab.root && chosenProject.value?.tabId === tab.id
+      const chosen = isChosen ? selectors.getProjectById(chosenProject.value!.projectId) : null
+      if (chosen) return chosen
+      const projectOf = (known: WorkspaceTab | null | undefined) =>
+        selectors.getLayoutProject(known?.root ?? null) ?? selectors.getProjectById(known?.spaceProjectId)
+      const own = projectOf(tab) ?? selectors.getProjectById(activeSpace.value)
+      if (own) return own
+      for (const id of state.recentTabIds) {
+        const before = projectOf(findTab(state, id))
+        if (before) return before
+      }
+      return orderedProjects({ state })[0] ?? null
     },
+    chooseTabProject: (tabId, projectId) => void (chosenProject.value = { tabId, projectId }),
     spaceBackOrigin,
     lastAutoSwitchFrom,
     enterSpace,

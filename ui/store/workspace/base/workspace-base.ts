@@ -24,10 +24,11 @@ export interface WorkspaceBase
     Pick<
       SpaceTabs,
       | 'activeSpace'
+      | 'chooseTabProject'
       | 'enterSpace'
       | 'findSpaceElsewhere'
+      | 'findTabProject'
       | 'lastAutoSwitchFrom'
-      | 'listProjectsFor'
       | 'pendingProject'
       | 'spaceBackOrigin'
       | 'tabsOfSpace'
@@ -55,8 +56,8 @@ export function createWorkspaceBase(
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors)
   const shells = createShellNames(state)
 
-  const { activeSpace, enterSpace, lastAutoSwitchFrom, listProjectsFor, pendingProject } = spaces
-  const { findSpaceElsewhere, spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
+  const { activeSpace, chooseTabProject, enterSpace, findTabProject, lastAutoSwitchFrom } = spaces
+  const { findSpaceElsewhere, pendingProject, spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
   const { canRedo, canUndo, lastStepAt, listFormerLayouts, redo } = history
   const { changeLayout, markDashboardDirty } = saves
@@ -80,10 +81,11 @@ export function createWorkspaceBase(
       ...envs,
       ...shells,
       activeSpace,
+      chooseTabProject,
       enterSpace,
       findSpaceElsewhere,
+      findTabProject,
       lastAutoSwitchFrom,
-      listProjectsFor,
       pendingProject,
       spaceBackOrigin,
       tabsOfSpace,

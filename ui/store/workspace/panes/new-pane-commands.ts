@@ -70,13 +70,13 @@ export function createNewPaneCommands(
   context: Pick<
     WorkspaceContext,
     | 'activeTab'
+    | 'findTabProject'
     | 'getPaneEnvLocation'
     | 'getProjectById'
     | 'getProjectEnvs'
     | 'getProjectForBinding'
     | 'getProjectForCwd'
     | 'isWorktreeGone'
-    | 'listProjectsFor'
     | 'resolveBindingLabel'
     | 'state'
   >,
@@ -87,15 +87,15 @@ export function createNewPaneCommands(
 
   function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
     const root = tab?.root ?? null
-    const panes = listLayoutPanes(root)
-    const gone = panes.find(({ binding }) => context.isWorktreeGone(binding))
-    // The active pane's project comes first. A pane with a task or an automation has no folder from which the project could be
-    // found.
-    const inUse = tab && panes.find(({ id }) => id === getPreferredPaneId(state, tab))
-    const home = context.getProjectForBinding((gone ?? inUse)?.binding ?? null)
-    const projects = [...(home ? [home] : []), ...context.listProjectsFor(tab)]
-    const cwd = findTabFolder(root, projects, context.isWorktreeGone)
-    const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
+    const inUse = tab && listLayoutPanes(root).find(({ id }) => id === getPreferredPaneId(state, tab))
+    const home = context.getProjectForBinding(inUse?.binding ?? null)
+    // The active pane's project is meant, also if most panes belong to others.
+    const isElsewhere = (binding: PaneBinding | null) =>
+      context.isWorktreeGone(binding) ||
+      (home !== null && context.getProjectForBinding(binding)?.id !== home.id)
+    const named = home ?? context.findTabProject(tab)
+    const cwd = findTabFolder(root, named ? [named, ...state.data.projects] : [], isElsewhere)
+    const project = home ?? context.getProjectForCwd(cwd) ?? named
     // If the active pane works in another worktree than its neighbours, new panes use the same worktree.
     const used = tab && context.getPaneEnvLocation(tab.id, getPreferredPaneId(state, tab) ?? '')
     const roots = project ? context.getProjectEnvs(project.id).map(({ rootPath }) => rootPath) : []

@@ -35,7 +35,8 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
   }
   function createInPane(tab: WorkspaceTab, paneId?: string): void {
     const binding = (paneId && context.getPaneBinding(paneId)) || null
-    const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
+    const project = context.getProjectForBinding(binding) ?? context.findTabProject(tab)
+    const cwd = findPaneFolder(binding, project ? [project] : [])
     createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
   /** Returns the worktree of the entered folder. Without it, the script would move to the worktree that its tab uses. */

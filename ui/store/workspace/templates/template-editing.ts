@@ -1,6 +1,5 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { ref } from 'vue'
-import { mergeOrder } from '@/model/app/lists.ts'
 import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findWorkspaceTemplate, isBuiltinWorkspaceTemplate } from '@/model/workspace/templates.ts'
@@ -66,16 +65,8 @@ export function createTemplateEditing(
   const findEdited = (tab: WorkspaceTab | undefined) =>
     findWorkspaceTemplate(state, tab?.templateEdit?.templateId)
 
-  function inferTemplateTargetProject(tabId = state.activeTabId): string | null {
-    for (const id of new Set([tabId, ...state.recentTabIds])) {
-      const tab = findTab(state, id)
-      const project =
-        context.getLayoutProject(tab?.root ?? null) ?? context.getProjectById(tab?.spaceProjectId)
-      if (project) return project.id
-    }
-    const ids = state.data.projects.map(({ id }) => id)
-    return mergeOrder(state.explorer.projectOrder, ids)[0] ?? null
-  }
+  const inferTemplateTargetProject = (tabId = state.activeTabId) =>
+    context.findTabProject(findTab(state, tabId) ?? null)?.id ?? null
   async function editTemplate(templateId: string, given?: string): Promise<string | null> {
     const template = findWorkspaceTemplate(state, templateId)
     const projectId = given ?? inferTemplateTargetProject()
