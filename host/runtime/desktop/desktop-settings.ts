@@ -51,6 +51,8 @@ const askDesktop = () =>
  * person's own configuration take precedence.
  */
 export async function findCornerButtons(): Promise<CornerButtons> {
+  // A window without a frame keeps its three round buttons on macOS.
+  if (process.platform === 'darwin') return { start: 3, end: 0 }
   if (process.platform !== 'linux') return NONE
   const told = await askDesktop()
   if (told !== null) return countButtons(told)

@@ -16,11 +16,13 @@ import {
 import {
   getDefaultShortcutBinding,
   isShortcutFeatureEnabled,
+  type ShortcutCommand,
   type ShortcutCommandId,
   type ShortcutBindings,
   shortcutCommands,
   type ShortcutFeatureGating,
 } from '@/settings/shortcuts/shortcut-commands.ts'
+import { getKeyboardShortcutProfile } from '@/settings/shortcuts/shortcut-environment.ts'
 import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
 
 export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
@@ -67,7 +69,10 @@ export function keyEventMatchesBinding(
   )
 }
 
-/** Finds all commands in these scopes that have the pressed key as their shortcut. Those of the innermost scope come first. */
+/**
+ * Finds all commands in these scopes that have the pressed key as their shortcut. Those of the innermost scope come first. Within a
+ * scope, shortcuts that the person has chosen come first, because a new version may use the same keys by default.
+ */
 export function findShortcutActionsForEvent(
   event: KeyEvent,
   bindings: ShortcutBindings,
@@ -75,6 +80,8 @@ export function findShortcutActionsForEvent(
   gating?: ShortcutFeatureGating,
 ): ShortcutCommandId[] {
   const platform = getShortcutPlatform()
+  const isDefault = ({ id }: ShortcutCommand) =>
+    Number(bindings[id] === getDefaultShortcutBinding(id, getKeyboardShortcutProfile(), platform))
   return shortcutCommands
     .filter(({ id, scope }) => {
       const binding = bindings[id]
@@ -85,7 +92,12 @@ export function findShortcutActionsForEvent(
         keyEventMatchesBinding(event, binding, platform)
       )
     })
-    .toSorted((a, b) => scopes.indexOf(a.scope) - scopes.indexOf(b.scope) || (a.id < b.id ? -1 : 1))
+    .toSorted(
+      (a, b) =>
+        scopes.indexOf(a.scope) - scopes.indexOf(b.scope) ||
+        isDefault(a) - isDefault(b) ||
+        (a.id < b.id ? -1 : 1),
+    )
     .map(({ id }) => id)
 }
 

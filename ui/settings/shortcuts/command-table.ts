@@ -975,7 +975,12 @@ export const commandTable = [
     scope: 'explorerTree',
     commands: [
       { id: 'runExplorerAutomationTrigger' },
-      { id: 'deleteExplorerRow', label: 'Delete, archive or remove explorer row' },
+      {
+        id: 'deleteExplorerRow',
+        defaultBinding: 'Delete',
+        macDefaultBinding: 'Mod+Backspace',
+        label: 'Delete, archive or remove explorer row',
+      },
       { id: 'toggleExplorerRowPinned', label: 'Pin or unpin explorer row' },
       { id: 'copyExplorerRowReference' },
     ],

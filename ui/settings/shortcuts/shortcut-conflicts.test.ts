@@ -22,6 +22,24 @@ test.each([
   expect(detectShortcutConflicts(bindings, { profile, platform })).toEqual({ errors: {}, warnings: {} })
 })
 
+// `command-table.ts` says why.
+test.each([
+  ['characters typed with Option', /^Alt\+(Shift\+)?.$/],
+  ['keys that need fn', /\b(F\d+|Home|End|PageUp|PageDown)$/],
+  ['the cursor in text fields', /^(Ctrl\+[A-Z]|(Mod|Alt)\+(Shift\+)?Arrow(Left|Right))$/],
+  [
+    'screenshots, windows and desktops',
+    /^(Mod\+Shift\+[3-6]|Mod\+[`HM]|Mod\+Alt\+([DHM]|Escape)|Ctrl\+Arrow\w+)$/,
+  ],
+  ['full screen, definitions, lock and characters', /^Mod\+Ctrl\+([DQ]|Space)$|^(Mod|Ctrl)\+Space$/],
+])('default shortcuts on a Mac leave it %s', (_, taken) => {
+  const bindings = Object.entries(resolveEffectiveShortcutBindings({}, 'desktop', 'mac'))
+  // Ctrl+R searches the history in shells on every system.
+  expect(bindings.filter(([id, keys]) => keys && taken.test(keys) && id !== 'terminalHistorySearch')).toEqual(
+    [],
+  )
+})
+
 test('distinguishes conflicts from shadowed shortcuts', () => {
   expect(check({ openInbox: 'Ctrl+K' }).errors).toEqual({
     commandPalette: ['openInbox'],
