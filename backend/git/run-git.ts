@@ -49,13 +49,21 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
-    LC_ALL: 'C.UTF-8',
+    // Git's messages are read, so they have to be English. Older versions of macOS lack the plain language.
+    LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8',
     LANGUAGE: '',
     ...extra,
   }
   for (const name of [...ELSEWHERE, STARTED_IN]) if (!(name in extra)) delete env[name]
   return env
 }
+
+/**
+ * Without a name in its settings, git on macOS makes up an author from the names of the account and the computer. People who have told
+ * their address only in a variable would be refused as well, so their git may go on.
+ */
+const neverMadeUp = ({ EMAIL, GIT_AUTHOR_EMAIL }: NodeJS.ProcessEnv) =>
+  EMAIL || GIT_AUTHOR_EMAIL ? [] : ['-c', 'user.useConfigOnly=true']
 
 const OWN_SETTINGS = [
   // Git's autostash removes changed files a while after reading them, and loses what an agent writes in between. Without it, git
@@ -200,8 +208,9 @@ async function startGit(
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
-      const all = ['-C', cwd, ...own, ...settings, ...args]
-      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
+      const environment = gitEnvironment(given)
+      const all = ['-C', cwd, ...own, ...neverMadeUp(environment), ...settings, ...args]
+      const options = { env: environment, isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         // `git switch` reports success all the same when it couldn't write or delete a file.
         const isPart = command === 'switch' && WAS_WRITING.test(stderr.toString())
