@@ -9,13 +9,14 @@ import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-tr
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { ownTurn } from '../own-turn.ts'
-import { findHead } from './branch-of-folder.ts'
+import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
-import { findCommand, withoutForksHooks } from './fork-hooks.ts'
 import { explain, GitError } from './git-error.ts'
 import { withLookFilters } from './look-filters.ts'
+import { findCommand, withTrustedPrograms } from './project-programs.ts'
 import { remoteStop } from './remote-stops.ts'
 import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
+import { noteMade } from './whose-commits.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -252,6 +253,9 @@ export async function requireTrust(cwd: string, gitDir?: string): Promise<void> 
 /** Commands that create a repository. They don't read the settings of one around the folder. */
 const CREATES_REPOSITORY = /^(clone|init)$/
 
+/** Commands that return a commit which no branch has yet. */
+const MAKES_COMMITS = /^(commit-tree|stash create) /
+
 /** Runs git without a shell, without prompts and with English messages, and returns its output. */
 export async function runGitBytes(
   cwd: string,
@@ -260,13 +264,18 @@ export async function runGitBytes(
 ): Promise<Buffer> {
   if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
   await requireTrust(cwd, options.env?.GIT_DIR)
-  const run = withoutForksHooks(cwd, args, hooks =>
-    withLookFilters(cwd, args, options.env, storage => startGit(cwd, args, options, [...hooks, ...storage])),
+  const run = withTrustedPrograms(cwd, args, settings =>
+    withLookFilters(cwd, args, options.env, storage =>
+      startGit(cwd, args, options, [...settings, ...storage]),
+    ),
   )
-  return await run.catch((error: KnownError) => {
+  const output = await run.catch((error: KnownError) => {
     // Callers read git's output in each error, also where the person didn't let git start.
     throw error instanceof GitError ? error : new GitError(error.message, error.reason)
   })
+  if (MAKES_COMMITS.test(args.join(' ')))
+    noteMade({ commonDir: findRepositoryFolder(cwd) }, output.toString().trim())
+  return output
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {
