@@ -54,6 +54,8 @@ export class Guest implements GuestPage {
   private origin = ''
   /** The local file to which the page was navigated by a person or agent, and not by a page. */
   ledTo = ''
+  /** Address from which the document was loaded. The page can change the one that `state` tells, but not this. */
+  loadedFrom = ''
   private readonly frames = new Set<string>()
   /** Time of the last click or key in the page; for artifacts only those in their own frames. */
   private pressedAt = -Infinity
@@ -107,16 +109,17 @@ export class Guest implements GuestPage {
       this.refresh()
     })
     session.on('Page.frameNavigated', ({ frame }) => {
-      const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
+      const { id: frameId, ...loaded } = frame as { id: string; url: string; unreachableUrl?: string }
       this.isKept = false
       if (frameId !== targetId) return
       this.mayGo = false
       // The question was about a navigation that this one has overtaken.
       this.endOwnDialog()
-      this.change({ lost: Boolean(unreachableUrl), written: false, blockedSites: undefined })
+      this.change({ lost: Boolean(loaded.unreachableUrl), written: false, blockedSites: undefined })
       this.ledTo = ''
+      this.loadedFrom = schemeAddressOf(loaded.url)
       this.refresh()
-      if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
+      if (loaded.unreachableUrl) this.tellFailure(loaded.unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
     session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
