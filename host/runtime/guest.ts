@@ -122,10 +122,6 @@ export class Guest implements GuestPage {
       if (loaded.unreachableUrl) this.tellFailure(loaded.unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
-    session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
-      const hasOpener = !(windowFeatures as string[]).includes('noopener')
-      this.wantsToOpen(String(url), Boolean(userGesture), hasOpener)
-    })
     let isLeaving = false
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
       // The browser lets embedded pages go without waiting for an answer. `mayLeave` asks instead.
@@ -220,8 +216,10 @@ export class Guest implements GuestPage {
   }
   private followFrames(session: BrowserSession): void {
     // A window without a click doesn't take back the wish: the page may open several at once, and the click counts for the first.
-    session.on('Page.windowOpen', ({ userGesture, windowFeatures }) => {
-      if (userGesture && !(windowFeatures as string[]).includes('noopener')) this.windowWanted = true
+    session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
+      const hasOpener = !(windowFeatures as string[]).includes('noopener')
+      if (userGesture && hasOpener) this.windowWanted = true
+      this.wantsToOpen(String(url), Boolean(userGesture), hasOpener, session !== this.session)
     })
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -231,10 +229,10 @@ export class Guest implements GuestPage {
   }
 
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
-  wantsToOpen(url: string, userGesture = true, hasOpener = false): void {
+  wantsToOpen(url: string, userGesture = true, hasOpener = false, isOfOtherSite = false): void {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
     const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
-    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener })
+    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener, isOfOtherSite })
   }
   keepSessionCookies(): Promise<void> {
     return keepSessionCookies(this.session)
