@@ -112,10 +112,14 @@ export class LinkedWorktrees {
   private findTarget(path: string): string | null {
     return findTargetBranch(this.backend.database.documents, path)
   }
+  /**
+   * Notes the branch into which one of Orvo's worktrees was merged. Others get none: by that branch, a worktree is known as Orvo's, and
+   * is deleted after a merge.
+   */
   setTarget(path: string, targetBranch: string): void {
     const { documents } = this.backend.database
     const details = documents.get<Details>(KIND, path)
-    if (details) documents.put(KIND, path, { ...details, targetBranch })
+    if (details?.targetBranch) documents.put(KIND, path, { ...details, targetBranch })
   }
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
