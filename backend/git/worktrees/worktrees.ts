@@ -243,6 +243,8 @@ export async function addWorktree({
   const branch = known ?? OWN_BRANCHES + free
   // Keeps the name, because another worktree with the same one may be created at this moment. Git accepts an empty folder.
   mkdirSync(path)
+  // Scripts and agents run git in worktrees, too, where the paths of some packages are longer than Windows takes by default.
+  if (process.platform === 'win32') await runGit(cwd, ['config', 'core.longpaths', 'true'])
   await addWorktreeFolder(
     cwd,
     path,
