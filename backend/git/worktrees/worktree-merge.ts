@@ -205,8 +205,9 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
-  const entries = await listCommittable(worktreePath)
-  const state = await captureState(worktreePath, { objects })
+  const status = await readGitStatus({ root: worktreePath }, 'all')
+  const entries = await listCommittable(worktreePath, status)
+  const state = await captureState(worktreePath, { objects, status })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
   const returning = await findTakenBack(worktreePath, target, before)

@@ -4,9 +4,8 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { toRealPath } from '@system/places.ts'
-import { afterEach, aroundEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkoutReference } from '../branches.ts'
-import { inOneCommand } from '../locate-repository.ts'
 import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
 import { leaveArrivedCommits, renewWorktree } from './renew-worktree.ts'
@@ -36,7 +35,6 @@ beforeEach(() => {
 })
 // Retries the deletion, because git may still be collecting garbage in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
-aroundEach(run => inOneCommand(run))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
   const output =

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { mkdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isPathInside } from '@shared/paths.ts'
+import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
-import { inRealFolder, isSamePlace } from '@system/places.ts'
+import { inRealFolder, isSamePlace, toRealPath } from '@system/places.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { findMovedFolder } from '../../find-moved-folder.ts'
 import { findBranchHolder } from '../branch-holders.ts'
@@ -77,7 +77,7 @@ export const isDirty = async ({ cwd }: { cwd: string }): Promise<boolean> =>
 
 /** Returns the path of the project's folder within its repository. Empty when the project is the whole repository. */
 export async function readPrefix(cwd: string): Promise<string> {
-  return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
+  return getRelativePath(toRealPath(cwd), (await requireRepository(cwd)).root) ?? ''
 }
 
 /** Finds submodules that still have to be fetched into a worktree. */
@@ -92,22 +92,31 @@ async function findEmptySubmodules(projectRoot: string, root: string): Promise<s
     .filter(path => existsSync(join(root, path)) && !hasFiles(root, path) && hasFiles(projectRoot, path))
 }
 
+type Place = Omit<Worktree, 'dirty' | 'emptySubmodules'>
 /**
- * Reads all other worktrees of a project, or only that at `path`. Each costs a `git status`, which can take seconds in a large one.
- * The project's own folder may be a worktree, too. It is left out, because whatever is listed can be merged and deleted.
+ * Finds all other worktrees of a project. The project's own folder may be a worktree, too. It is left out, because whatever is listed
+ * can be merged and deleted.
  */
-export async function listWorktrees({ cwd, path }: { cwd: string; path?: string }): Promise<Worktree[]> {
+async function findOthers(cwd: string): Promise<Place[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
-  const others = linked.filter(known => !isSamePlace(join(known.path, prefix), cwd))
+  return linked
+    .map(worktree => ({
+      ...worktree,
+      prunable: worktree.prunable || !existsSync(worktree.path),
+      folder: join(worktree.path, prefix),
+    }))
+    .filter(({ folder }) => !isSamePlace(folder, cwd))
+}
+/** Reads all other worktrees of a project. Each costs a `git status`, which can take seconds in a large one. */
+export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
   const { root } = await requireRepository(cwd)
-  const wanted = path === undefined ? others : others.filter(known => isSamePlace(known.path, path))
   return await Promise.all(
-    wanted.map(async worktree => {
-      const prunable = worktree.prunable || !existsSync(worktree.path)
+    (await findOthers(cwd)).map(async worktree => {
+      const { prunable } = worktree
       // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
       const emptySubmodules = prunable ? [] : await findEmptySubmodules(root, worktree.path).catch(() => [])
-      return { ...worktree, prunable, dirty, emptySubmodules, folder: join(worktree.path, prefix) }
+      return { ...worktree, dirty, emptySubmodules }
     }),
   )
 }
@@ -268,8 +277,8 @@ export async function addWorktree({
   }
 }
 
-export async function findWorktree(cwd: string, path: string): Promise<Worktree> {
-  const [worktree] = await listWorktrees({ cwd, path })
+export async function findWorktree(cwd: string, path: string): Promise<Place> {
+  const worktree = (await findOthers(cwd)).find(known => isSamePlace(known.path, path))
   if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
   return worktree
 }
