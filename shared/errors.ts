@@ -11,7 +11,10 @@ export function toErrorMessage(error: unknown): string {
 
 /** Removes the prefix by which the page recognizes the kind of error. */
 export const wholeFailure = (error: string): string =>
-  error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning|disk-space-hard):/, '')
+  error.replace(
+    /^(?:agent-(?:auth-required|limit-reached|unavailable):[^:]*|stepRunning|disk-space-hard):/,
+    '',
+  )
 
 /** Services of AI models return errors as JSON, sometimes nested in the message of another. */
 const simplifyError = (text: string): string =>
