@@ -14,7 +14,7 @@ import { homeFolder } from '@system/places.ts'
 import { openPlainFile, readPlainFile } from '../../read-plain-file.ts'
 import { findLfsFiles, WITHOUT_LFS } from '../reads/attributes.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
-import { readWaiting } from '../operation.ts'
+import { readOperation } from '../operation.ts'
 import { findPullPush } from '../push-target.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository, requireRepository } from '../repository.ts'
@@ -128,7 +128,7 @@ export async function summarize(repository: Repository, status: CheckoutStatus):
   // Such a branch is published nowhere, and "Sync" would publish it without a question.
   const { upstream, ahead, behind } = followsLocal ? { upstream: null, ahead: 0, behind: 0 } : status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
-  const operation = await readWaiting(repository.gitDir, conflicted)
+  const operation = await readOperation(repository.gitDir, conflicted)
   // Git may have stopped at conflicts after the status was read, so the conflicts are read again.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
   const pullRequestPush = branch && !upstream && follows ? await findPullPush(repository.root, branch) : null
