@@ -41,6 +41,7 @@ type Details = Pick<
   | 'pullRequest'
   | 'pullRequestRepo'
   | 'pullRequestPush'
+  | 'beganApartFrom'
 >
 const NO_DETAILS: Details = {
   displayName: null,
@@ -292,6 +293,7 @@ export class LinkedWorktrees {
       threadId,
       // Unless the person chooses otherwise, the work is merged back into the branch that it started from.
       targetBranch: (worktree.branch === left?.branch && left?.target) || worktree.base,
+      ...(worktree.apartFrom && { beganApartFrom: worktree.apartFrom }),
     }
     this.backend.database.documents.put(KIND, worktree.path, details)
     this.backend.database.documents.delete(GONE, worktree.path)
@@ -307,10 +309,16 @@ export class LinkedWorktrees {
     const worktree = (await this.list(projectCwd)).find(({ path }) => path === worktreePath)
     if (!worktree || !name.trim() || (onlyIfUnnamed && !worktree.awaitingName)) return null
     const { displayName: _, awaitingName: __, ...details } = { ...NO_DETAILS, ...worktree }
-    const { threadId, targetBranch, pullRequest, pullRequestRepo, pullRequestPush } = details
+    const { threadId, targetBranch, pullRequest, pullRequestRepo, pullRequestPush, beganApartFrom } = details
     const named = { displayName: name.trim(), awaitingName: false }
     const pull = { pullRequest, pullRequestRepo, pullRequestPush }
-    const stored: Details = { ...named, threadId, targetBranch, ...pull }
+    const stored: Details = {
+      ...named,
+      threadId,
+      targetBranch,
+      ...pull,
+      ...(beganApartFrom && { beganApartFrom }),
+    }
     this.backend.database.documents.put(KIND, worktreePath, stored)
     return { ...worktree, ...named }
   }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { readTaskWork } from '../task-completion.ts'
 import { TestRepository } from '../test-repository.ts'
@@ -495,4 +495,42 @@ test.each([
     autoStageAll: true,
   })
   expect(existsSync(join(part, 'new'))).toBe(true)
+})
+
+describe('new work on a branch that nobody has pulled', () => {
+  const begin = () => addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'next', start: null })
+  beforeEach(() => {
+    writeFileSync(join(tree, 'merged'), 'm\n')
+    inTree('add', '.')
+    inTree('commit', '-qm', 'merged at the forge')
+    repo.git('config', 'remote.origin.url', repo.folder)
+    repo.git('config', 'remote.origin.fetch', '+refs/heads/*:refs/remotes/origin/*')
+    repo.git('update-ref', 'refs/remotes/origin/main', 'velmora/fix')
+    repo.git('branch', '-q', '--set-upstream-to=origin/main')
+  })
+
+  test('begins with what was fetched, and brings that along', async () => {
+    repo.git('config', 'merge.ff', 'false')
+    const made = await begin()
+    expect(made).toMatchObject({ apartFrom: null, head: repo.git('rev-parse', 'origin/main').trim() })
+    tree = made.path
+    writeFileSync(join(tree, 'new'), 'x\n')
+    expect((await preview()).files).toMatchObject([{ path: 'new' }])
+    await merge('Merge task#2: Add new')
+    expect(existsSync(join(cwd, 'merged'))).toBe(true)
+    const main = repo.git('log', '--first-parent', '--format=%s')
+    expect(main).toBe('Merge task#2: Add new\nmerged at the forge\nfirst\n')
+  })
+
+  test('begins with the local branch if that has commits of its own, and says so', async () => {
+    const head = repo.commit('mine')
+    expect(await begin()).toMatchObject({ apartFrom: 'origin/main', head })
+  })
+
+  test("doesn't bring back what the person has taken back", async () => {
+    const head = repo.git('rev-parse', 'HEAD').trim()
+    repo.git('update-ref', 'refs/remotes/origin/main', repo.commit('a mistake'))
+    repo.git('reset', '-q', '--hard', head)
+    expect((await begin()).head).toBe(head)
+  })
 })

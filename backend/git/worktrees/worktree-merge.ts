@@ -22,7 +22,7 @@ import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts
 import { listCommittable, listUnmeant } from '../submodules.ts'
 import { findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
-import { findWorktree, type Worktree } from './worktrees.ts'
+import { findBranchStart, findWorktree, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 
@@ -263,8 +263,13 @@ interface Joined {
 /** Returns the commit to which a merge moves the target branch: that of the work, or a new one that joins both. */
 async function joinCommits(
   cwd: string,
-  { before, head, message, needsCommit, target }: Joined,
+  { before: here, head, message, needsCommit, target }: Joined,
 ): Promise<string> {
+  // The work may have begun at the upstream. The branch first moves forward to there, as a pull would do it.
+  const { newer } = await findBranchStart(cwd, target)
+  const shared = newer && (await runGit(cwd, ['merge-base', newer, head], { goodCodes: [1] })).trim()
+  const isAhead = shared && !(await runGit(cwd, ['rev-list', '--max-count=1', here, `^${shared}`]))
+  const before = isAhead ? shared : here
   const base = (await runGit(cwd, ['merge-base', before, head], { goodCodes: [1] })).trim()
   if (base === head) return before
   if (!needsCommit && (await isFastForward(cwd, base, before))) return head

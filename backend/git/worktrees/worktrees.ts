@@ -13,6 +13,7 @@ import { findFollower } from '../remote-names.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
+import { findTakenBack } from '../taken-back.ts'
 import { findCheckout, keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
 import { readGitStatus } from './worktree-changes.ts'
@@ -212,6 +213,28 @@ export async function bringBranchHere({ cwd, name }: { cwd: string; name: string
   return (await findCommit(cwd, `refs/heads/${branch}`)) ? branch : name
 }
 
+interface BranchStart {
+  /** The upstream's last commit, if the branch could be moved forward to it without a merge. */
+  newer: string | null
+  /** Short name of the upstream, if both have commits of their own. */
+  apartFrom: string | null
+}
+/**
+ * Finds out where new work on a branch begins. Whoever leads agents may never pull, and an agent would do once more what others have
+ * merged.
+ */
+export async function findBranchStart(cwd: string, branch: string): Promise<BranchStart> {
+  const fields = ['upstream', 'upstream:short', 'upstream:track,nobracket'].map(field => `%(${field})`)
+  const ref = `refs/heads/${branch}`
+  const told = (await runGit(cwd, ['for-each-ref', `--format=${fields.join('%00')}`, ref])).trim().split('\0')
+  const [upstream = '', name = '', track = ''] = told
+  const isBehind = upstream.startsWith('refs/remotes/') && track.includes('behind')
+  // Commits that the person has taken back here, after a push, aren't brought back.
+  if (!isBehind || (await findTakenBack(cwd, branch))) return { newer: null, apartFrom: null }
+  if (track.includes('ahead')) return { newer: null, apartFrom: name }
+  return { newer: await findCommit(cwd, upstream), apartFrom: null }
+}
+
 /** Creates a worktree with a new branch. `base` in the answer is the branch into which its work is to be merged back. */
 export async function addWorktree({
   cwd,
@@ -219,15 +242,17 @@ export async function addWorktree({
   name,
   taken: remembered = [],
   start,
-  commit: newer,
+  commit: asked,
   existing = '',
-}: AddWorktree): Promise<Worktree & { base: string | null }> {
+}: AddWorktree): Promise<Worktree & Pick<BranchStart, 'apartFrom'> & { base: string | null }> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
   const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
   const wanted = known ?? start
   // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
+  const source = known || asked ? null : isBranch ? wanted : start === null && (await currentBranch(cwd))
+  const { newer, apartFrom } = source ? await findBranchStart(cwd, source) : { newer: asked, apartFrom: null }
   const from = (!known && newer) || (isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD'))
   const commit = await findCommit(cwd, from)
   if (!commit)
@@ -270,6 +295,7 @@ export async function addWorktree({
     path,
     branch,
     base,
+    apartFrom,
     head: commit,
     dirty: false,
     prunable: false,
