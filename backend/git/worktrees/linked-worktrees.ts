@@ -6,7 +6,7 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { isOwnBranch, isOwnWorktree, worktreeTitle } from '@shared/project-envs.ts'
+import { branchLabel, isOwnBranch, isOwnWorktree, worktreeTitle } from '@shared/project-envs.ts'
 import { requireInside } from '../../resolve-inside.ts'
 import { toRealPath, worktreesFolder } from '@system/places.ts'
 import type { Backend } from '../../service.ts'
@@ -269,12 +269,16 @@ export class LinkedWorktrees {
     const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []
     const left = inPlaceOf ? await this.findFormerWork(cwd, inPlaceOf) : null
     const commit = request.commit ?? left?.start
-    const remembered = listRememberedNames(this.backend.database, parent)
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent,
-      name: name || former || nameFromTitle(threadTitle ?? '') || (threadId ? 'thread' : 'worktree'),
-      taken: remembered.filter(known => known !== former),
+      name:
+        name ||
+        (left?.branch && isOwnBranch(left.branch) && branchLabel(left.branch)) ||
+        nameFromTitle(threadTitle ?? '') ||
+        (threadId ? 'thread' : 'worktree'),
+      former,
+      taken: listRememberedNames(this.backend.database, parent),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
       ...(!targetBranch && commit && { commit }),
@@ -283,8 +287,7 @@ export class LinkedWorktrees {
       ...(left?.branch && { existing: left.branch }),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
-    // Shows the number that `addWorktree` appended to the folder's name, if the name was taken.
-    const number = name ? basename(worktree.path).slice(name.length) : ''
+    const number = name ? worktree.number : ''
     const displayName = nameHint?.trim()
     const details: Details = {
       ...NO_DETAILS,

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { mkdir, rmdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
 import { inRealFolder, isSamePlace, toRealPath } from '@system/places.ts'
@@ -17,6 +17,7 @@ import { findTakenBack } from '../taken-back.ts'
 import { findCheckout, keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
 import { readGitStatus } from './worktree-changes.ts'
+import { worktreeFolder } from './worktree-folder.ts'
 
 export interface Worktree {
   path: string
@@ -179,7 +180,9 @@ export interface AddWorktree {
   parent: string
   /** Name for the worktree's folder and branch. If it is taken, a number is appended. */
   name: string
-  /** Names that count as taken although no worktree has them now, because records still mention their former worktrees. */
+  /** Name of the folder in which the work has been before. Used again if it is free. */
+  former?: string | undefined
+  /** Names of folders that count as taken although none has them now, because records still mention their former worktrees. */
   taken?: readonly string[]
   /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
@@ -235,16 +238,23 @@ export async function findBranchStart(cwd: string, branch: string): Promise<Bran
   return { newer: await findCommit(cwd, upstream), apartFrom: null }
 }
 
-/** Creates a worktree with a new branch. `base` in the answer is the branch into which its work is to be merged back. */
+interface NewFolder extends Worktree, Pick<BranchStart, 'apartFrom'> {
+  /** The branch into which the work is to be merged back. */
+  base: string | null
+  /** What was appended to the name because that was taken, such as "-2". */
+  number: string
+}
+/** Creates a worktree with a new branch. */
 export async function addWorktree({
   cwd,
   parent,
   name,
+  former,
   taken: remembered = [],
   start,
   commit: asked,
   existing = '',
-}: AddWorktree): Promise<Worktree & Pick<BranchStart, 'apartFrom'> & { base: string | null }> {
+}: AddWorktree): Promise<NewFolder> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
   const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
@@ -269,12 +279,15 @@ export async function addWorktree({
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   await mkdir(parent, { recursive: true })
-  let free = name
+  const isFreeFolder = (path: string) => !existsSync(path) && !remembered.includes(basename(path))
+  let number = ''
   const isTaken = () =>
-    taken.has(OWN_BRANCHES + free) || remembered.includes(free) || existsSync(join(parent, free))
-  for (let n = 2; isTaken(); n++) free = `${name}-${n}`
-  const path = join(parent, free)
-  const branch = known ?? OWN_BRANCHES + free
+    (!known && taken.has(OWN_BRANCHES + name + number)) ||
+    !isFreeFolder(worktreeFolder(parent, name + number))
+  for (let n = 2; isTaken(); n++) number = `-${n}`
+  const before = former && join(parent, former)
+  const path = before && !existsSync(before) ? before : worktreeFolder(parent, name + number)
+  const branch = known ?? OWN_BRANCHES + name + number
   // Keeps the name, because another worktree with the same one may be created at this moment. Git accepts an empty folder.
   mkdirSync(path)
   // Scripts and agents run git in worktrees, too, where the paths of some packages are longer than Windows takes by default.
@@ -296,6 +309,7 @@ export async function addWorktree({
     branch,
     base,
     apartFrom,
+    number,
     head: commit,
     dirty: false,
     prunable: false,
