@@ -35,7 +35,7 @@ function parseBranch(line: string): GitBranch | null {
   const shortName = name.replace(/^refs\/(heads|remotes)\//, '')
   // A branch that follows a local one is published nowhere.
   const upstream = followed.startsWith('refs/heads/') ? '' : followed.replace('refs/remotes/', '')
-  const count = (word: string) => (upstream ? Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0) : 0)
+  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
   return {
     name,
     shortName,

@@ -124,9 +124,9 @@ async function listConflicted(root: string): Promise<string[]> {
 }
 
 export async function summarize(repository: Repository, status: CheckoutStatus): Promise<GitRepoSummary> {
-  const { branch, headSha, entries, follows, followsLocal } = status
+  const { ahead, behind, branch, headSha, entries, follows, followsLocal } = status
   // Such a branch is published nowhere, and "Sync" would publish it without a question.
-  const { upstream, ahead, behind } = followsLocal ? { upstream: null, ahead: 0, behind: 0 } : status
+  const upstream = followsLocal ? null : status.upstream
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
   const operation = await readOperation(repository.gitDir, conflicted)
   // Git may have stopped at conflicts after the status was read, so the conflicts are read again.
