@@ -53,13 +53,13 @@ test('an automatic fetch asks for no passphrase', async () => {
   }
 })
 
-test('the first commit without a name in the settings says what to set', async () => {
+test('the first commit without a name in the settings says what is missing', async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'none'))
   repo.git('config', '--remove-section', 'user')
   repo.git('config', 'user.useConfigOnly', 'true')
   repo.write('file', 'text')
   const request = { cwd: repo.cwd, message: 'Second', noVerify: false, autoStageAll: true }
-  const said = { reason: 'needsTerminal', message: expect.stringContaining("Git doesn't know you yet") }
+  const said = { reason: 'nameless', message: expect.stringContaining("Git doesn't know you yet") }
   await expect(commitChanges(request)).rejects.toMatchObject(said)
 })
 
