@@ -84,6 +84,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     createWorkspaceService(backend, pullRequests, moves => {
       ai.followMoves(moves)
       terminals.followMoves(moves)
+      tasks.followMoves()
     }),
     terminals,
     createTunnelsService(backend),

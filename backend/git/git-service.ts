@@ -19,7 +19,7 @@ import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import { describeChangedSince } from './changes.ts'
-import { describeLeftBehind } from './submodules.ts'
+import { describeDevices, describeLeftBehind } from './submodules.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
 import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
@@ -170,16 +170,19 @@ export function createGitService(
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
-        const { behind, changed } = await gitClient.run('commitChanges', request).catch((error: unknown) => {
-          if (reasonOf(error) === 'commitRefused') messages.keepRefused(request.cwd, request.message)
-          throw error
-        })
+        const { behind, changed, devices } = await gitClient
+          .run('commitChanges', request)
+          .catch((error: unknown) => {
+            if (reasonOf(error) === 'commitRefused') messages.keepRefused(request.cwd, request.message)
+            throw error
+          })
         messages.settle(request.cwd, request.message)
         const tellLeft = (what: string, message: string) => {
           backend.storageNotices.push({ title: `${what} was left out of the commit`, message })
           backend.emit('storage-notices:added', null)
         }
         if (behind.length) tellLeft('A submodule', describeLeftBehind(behind))
+        if (devices.length) tellLeft(devices[0]!, describeDevices(devices))
         if (changed.length) tellLeft('A changing file', describeChangedSince(changed))
         return null
       },

@@ -48,6 +48,8 @@ export interface GitLinkedWorktree {
   pullRequestRepo: string | null
   pullRequestPush: PullRequestPush | null
   pullRequestBehind: boolean
+  /** The upstream whose newer commits the work doesn't have, because the branch on which it began had others of its own. */
+  beganApartFrom?: string
 }
 
 export interface GitStatus {
