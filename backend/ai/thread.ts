@@ -5,12 +5,7 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import type {
-  AiPromptRequest,
-  AttachmentPayload,
-  PaneContext,
-  RefusedRequest,
-} from '@shared/ai/prompt-records.ts'
+import type { AiPromptRequest, RefusedRequest } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
@@ -30,11 +25,9 @@ import { allowsAll, findPlanOption, isPlanning, offersFullAccess } from '../agen
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
-import { isInReach } from './attachment-blocks.ts'
+import { AgentKnowledge, type KnowledgeHost } from './agent-knowledge.ts'
 import { BackgroundTasks } from './background-tasks.ts'
-import { buildPrompt, isCommand } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
-import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
 import {
@@ -45,7 +38,7 @@ import {
   repeatAnswer,
   withKnownChange,
 } from './pending-input.ts'
-import { noteReactions } from './reactions.ts'
+import { Steering } from './steering.ts'
 import { Subagents } from './subagents.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -53,16 +46,15 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import type { ThreadDetails } from './thread-store.ts'
 import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, isPrompt, listOpenCalls } from './read-view.ts'
 import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
-import { WAITING_NOTE, WorkState } from './work-state.ts'
+import { WorkState } from './work-state.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
-export interface ThreadHost extends AgentSource, QueueHost {
+export interface ThreadHost extends AgentSource, KnowledgeHost, QueueHost {
   database(): Database
   emitEvent(sessionKey: string, event: AiSessionEvent, to?: readonly Client[]): void
   maxGoalRetries(): number
@@ -74,11 +66,6 @@ export interface ThreadHost extends AgentSource, QueueHost {
   stopCalled(threadId: string): void
   /** Tells if the thread has active monitors. */
   hasMonitors(threadId: string): boolean
-  /**
-   * Returns the person's general instructions for all agents, and the skills that were created in Orvo. Without a project's folder,
-   * the skills are left out.
-   */
-  listGeneralNotes?(agentId: string, projectRootPath: string | null): string[]
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
@@ -121,16 +108,6 @@ const askAfterRefusal = (): AiNextStep => ({
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
-/** Tells if a prompt says what an earlier one did, with all that the earlier one brought along. */
-function isSameAgain(earlier: QueuedPrompt, { attachments, contexts = [], text }: QueuedPrompt): boolean {
-  const isBrought = ({ name, size }: AttachmentPayload) =>
-    attachments.some(file => file.name === name && file.size === size)
-  const isQuoted = (quote: PaneContext) => contexts.some(other => other.text === quote.text)
-  return (
-    earlier.text === text && earlier.attachments.every(isBrought) && (earlier.contexts ?? []).every(isQuoted)
-  )
-}
-
 /** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
   readonly record: ThreadRecord
@@ -142,6 +119,8 @@ export class Thread {
   readonly queue: ThreadQueue
   private readonly settings: ThreadSettings
   readonly background: BackgroundTasks
+  private readonly knowledge: AgentKnowledge
+  private readonly steering: Steering
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private isClosing = false
@@ -154,8 +133,6 @@ export class Thread {
   private hasRefused = false
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
-  /** The description of git changes that the agent has got last. Null if the agent can run git itself. */
-  private toldChanges: string | null = null
 
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
@@ -187,6 +164,8 @@ export class Thread {
       continueGoal: () => this.goal.continue(),
       findSpentBudget: () => this.spentBudget,
     })
+    this.knowledge = new AgentKnowledge(record, this.agent, host)
+    this.steering = new Steering(record, this.agent, this.queue, this.knowledge, () => this.turnMode)
     this.goal = new GoalKeeper(
       record,
       () => host.maxGoalRetries(),
@@ -273,6 +252,7 @@ export class Thread {
     if (delivery === 'queue') this.queue.continue()
     if (isNewWord) this.queue.release()
     if (interrupts) this.cutTurn('steer')
+    else this.steering.look()
     return {
       ...this.record.answer(),
       delivery: prompt.kind === 'queue' ? 'queued' : 'steered',
@@ -312,11 +292,8 @@ export class Thread {
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = isByPerson(prompt) && !start.notes
-    const { details } = this.record
-    details.unanswered = isOwn ? { turnId, prompt } : undefined
-    // A prompt that is sent again counts once. Its files would otherwise be sent again for each failed attempt.
-    const others = details.untold?.filter(earlier => !isSameAgain(earlier.prompt, prompt)) ?? []
-    details.untold = [...others, { turnId, prompt }]
+    this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
+    this.knowledge.keep(turnId, prompt)
     this.work.release()
     this.record.answer()
     this.run(turnId, () => this.ask(prompt, start.notes ?? null))
@@ -346,8 +323,7 @@ export class Thread {
   }
   /** Keeps the report of a called agent for the next prompt. */
   noteReport(agent: string, text: string): void {
-    const { details } = this.record
-    details.reports = [...(details.reports ?? []), { agent, text }]
+    this.knowledge.keepReport(agent, text)
   }
   /**
    * Notes that the person has stopped a called agent. This thread's agent may do the stopped work itself, so it only goes on when
@@ -394,6 +370,7 @@ export class Thread {
   private async runTurn(turnId: string, answer: () => Promise<TurnEnd>): Promise<string | null> {
     this.files.begin(turnId)
     this.hasRefused = false
+    const isOfAutomation = this.view.turns.findLast(isPrompt)?.source?.kind === 'automation'
     let failure: string | null = null
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
@@ -401,7 +378,6 @@ export class Thread {
       // The turn counts as cancelled even if the agent reports it as complete, as some do.
       if (this.work.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
-      const isOfAutomation = this.view.turns.findLast(isPrompt)?.source?.kind === 'automation'
       if (this.hasRefused && isOfAutomation && !this.work.cut)
         this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
@@ -447,28 +423,12 @@ export class Thread {
       console.warn('[ai] a stopped agent keeps its permission mode:', message)
     })
   }
-  private listGeneralNotes(): string[] {
-    const { agent, cwd, projectRootPath, provider } = this.view
-    // Custom agents get the skills that their definition names.
-    return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
-  }
-  /**
-   * Lists earlier prompts that never reached the agent, because their turns were stopped or failed before. The transcript shows
-   * them like all others, so the person expects the agent to know them.
-   */
-  private listUntold(running: QueuedPrompt): NonNullable<ThreadDetails['untold']> {
-    const { details, view } = this.record
-    const isShown = (turnId: string) => view.turns.some(({ id }) => id === turnId)
-    return (details.untold ?? []).filter(({ prompt, turnId }) => prompt !== running && isShown(turnId))
-  }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
     if (!this.work.cut) await this.folder.enter()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
     const session = await this.agent.open()
-    const { isBriefed } = this.agent
-    const { turns } = this.view
     this.turnMode = prompt.mode ?? this.view.mode
     const { level, list, mode: setFor } = session.options
     const isSet = setFor === this.turnMode && level === this.view.permissionMode
@@ -483,49 +443,16 @@ export class Thread {
         },
         ({ message }) => this.agent.noteLevel(message),
       )
-    const { details } = this.record
-    const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
-    const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
-    const newChanges = isBriefed && changes === this.toldChanges ? null : changes
-    const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
-    const text = prompt.modelText ?? prompt.text
-    // What else the agent has to know waits for the next prompt.
-    const calls = notes === null && isCommand(text, this.view.availableCommands)
-    const untold = this.listUntold(prompt)
-    const prompts = calls ? [prompt] : [...untold.map(earlier => earlier.prompt), prompt]
-    const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
-    const unknownTurns = Math.min(this.agent.unknownTurns, turns.length - 2)
-    const blocks = await buildPrompt(session, {
-      text,
-      isCommand: calls,
-      // An earlier prompt has told already which file is out of reach. If it did so again, no prompt could ever be sent.
-      attachments: prompts.flatMap(one => one.attachments.filter(file => one === prompt || isInReach(file))),
-      contexts: prompts.flatMap(({ contexts = [] }) => contexts),
-      mode: this.turnMode,
-      notes: [
-        ...brief,
-        newChanges,
-        ...reports,
-        noteReactions(this.view),
-        notes,
-        prompt.source ? WAITING_NOTE : null,
-      ].filter(note => note !== null),
-      history: turns.slice(0, -2).filter((_, at) => at < unknownTurns || at >= firstAnswer - 1),
-    })
+    const { blocks, sent } = await this.knowledge.build(session, prompt, this.turnMode, notes)
     await this.files.keepUncommitted()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
-    this.agent.unknownTurns = calls ? unknownTurns : 0
-    if (calls) details.untold = untold
-    else {
-      this.agent.isBriefed = true
-      this.toldChanges = changes
-      delete details.reports
-      delete details.untold
-    }
+    sent()
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
   private async finish(turnId: string, end: TurnEnd, failure: string | null): Promise<void> {
+    await this.steering.end()
+    if (this.work.cut === 'stop') this.queue.hold(STOPPED)
     const { reason, usage } = end
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
@@ -612,6 +539,7 @@ export class Thread {
       if (call) void this.background.noteCommand(call)
       this.background.noteEnd(event.toolId, event.success, event.exitCode)
     }
+    this.steering.hear(event)
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') recordAnswer(this.record, event)
     this.record.change(view => {
@@ -620,7 +548,7 @@ export class Thread {
       if (view.configOptions !== before) this.followModes(view, before)
       dropReachedSettings(view)
       if (this.work.cut) view.status = 'cancelling'
-      if (view.turns.at(-1)?.items.length) delete this.record.details.unanswered
+      if (view.turns.at(-1)?.items.length) this.knowledge.noteAnswer()
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) {
@@ -629,7 +557,9 @@ export class Thread {
         this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
       this.notify(event)
     }
-    if (event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps) this.queue.steerAfterStep()
+    this.steering.look()
+    const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
+    if (isStepOver && !this.steering.isPossible) this.queue.steerAfterStep()
   }
   /**
    * Takes over a mode that the agent has changed itself: by its own command, such as "/plan" or "/allow-all", or because its plan was
