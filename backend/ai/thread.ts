@@ -670,7 +670,7 @@ export class Thread {
     const chosen = asked?.options.find(({ id }) => id === answer.optionId)
     if (chosen?.kind === 'allow_always') this.record.details.allowedForGood = true
     this.hasRefused ||=
-      !feedback?.trim() && (answer.action === 'decline' || !!chosen?.kind.startsWith('reject'))
+      !feedback?.trim() && (answer.action !== 'accept' || !!chosen?.kind.startsWith('reject'))
     const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
     if (said) this.queue.add(said)
     if (this.agent.session?.answerPending(requestId, answer)) return
@@ -692,6 +692,9 @@ export class Thread {
       this.queue.continue()
       return this.record.tellSummary()
     }
+    // An agent whose plan mode is an option of its own doesn't ask again for the approval that would end it.
+    if (source && findPlanOption(this.view.configOptions)?.category !== 'mode')
+      this.record.change(view => (view.mode = 'agent'))
     // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
