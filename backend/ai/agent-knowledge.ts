@@ -64,6 +64,12 @@ export class AgentKnowledge {
     const { details } = this.record
     details.reports = [...(details.reports ?? []), { agent, text }]
   }
+  /** Tells a working agent something within its turn. Returns false if it doesn't work, or can't be told. */
+  async tellNow(text: string): Promise<boolean> {
+    const { session } = this.agent
+    if (!session?.isInTurn || !session.takesSteering) return false
+    return session.steer([{ type: 'text', text }]).catch(() => false)
+  }
 
   /**
    * Lists earlier prompts that never reached the agent, because their turns were stopped or failed before. The transcript shows

@@ -29,7 +29,7 @@ import { AgentKnowledge, type KnowledgeHost } from './agent-knowledge.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { decideDelivery } from './decide-delivery.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
+import { type Origin, toQueuedPrompt, toSteering } from './prompt-queue.ts'
 import {
   answerRecovered,
   dropPendingInput,
@@ -49,7 +49,8 @@ import type { ThreadRecord } from './thread-record.ts'
 import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, isPrompt, listOpenCalls } from './read-view.ts'
-import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
+import { beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
+import { UnpromptedWork } from './unprompted-work.ts'
 import { WorkState } from './work-state.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
@@ -86,16 +87,6 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
-const WOKEN = 'The agent was stopped, and wanted to go on by itself. Shall it?'
-const ENDED_COMMAND = 'A command that ran in the background has ended. Go on.'
-/** Returns the question to the person if an agent that was stopped may go on. */
-const askToGoOn = (ask: string, blocked = false): AiNextStep => ({
-  id: randomUUID(),
-  blocked,
-  ask,
-  actions: [{ label: 'Go on', message: 'Go on.' }],
-})
-
 /** Returns the question to the person how an automation goes on after they refused what its agent wanted to do. */
 const askAfterRefusal = (): AiNextStep => ({
   id: randomUUID(),
@@ -104,9 +95,6 @@ const askAfterRefusal = (): AiNextStep => ({
   ask: 'What shall the agent do instead?',
   actions: [{ label: 'Go on without it', message: 'Go on without it.' }],
 })
-
-const toSteering = (text: string): QueuedPrompt =>
-  toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 /** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
@@ -121,6 +109,7 @@ export class Thread {
   readonly background: BackgroundTasks
   private readonly knowledge: AgentKnowledge
   private readonly steering: Steering
+  readonly unprompted: UnpromptedWork
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private isClosing = false
@@ -145,14 +134,14 @@ export class Thread {
     this.background = new BackgroundTasks(
       record,
       () => this.agent.session?.mark,
-      () => this.wake(),
+      () => this.unprompted.wake(),
     )
     this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
-      wantsTurn: () => this.goOn(),
+      wantsTurn: () => this.unprompted.goOn(),
       ended: () => this.work.look(),
     })
     this.folder = new ThreadFolder(record, this.agent, view => host.prepareFolder(view))
@@ -166,6 +155,13 @@ export class Thread {
     })
     this.knowledge = new AgentKnowledge(record, this.agent, host)
     this.steering = new Steering(record, this.agent, this.queue, this.knowledge, () => this.turnMode)
+    this.unprompted = new UnpromptedWork(this, this.knowledge, {
+      begin: prompt => this.begin(prompt, { recordHistory: false }),
+      run: (turnId, answer) => this.run(turnId, answer),
+      isClosing: () => this.isClosing,
+      findSpentBudget: () => this.spentBudget,
+      maxRounds: () => host.maxTurns(this.view.provider),
+    })
     this.goal = new GoalKeeper(
       record,
       () => host.maxGoalRetries(),
@@ -295,70 +291,13 @@ export class Thread {
     this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
     this.knowledge.keep(turnId, prompt)
     this.work.release()
+    this.unprompted.release()
     this.record.answer()
     this.run(turnId, () => this.ask(prompt, start.notes ?? null))
-  }
-  /**
-   * Begins a turn with what the agent does by itself. If a turn is running, that work belongs to it or to the next one. In a thread
-   * that was stopped, the agent is cancelled at once: the turn shows what it has said until then, and the person is asked.
-   */
-  private goOn(): void {
-    if (this.isWorking || this.isClosing) return
-    const mayGoOn = this.work.mayBegin('agent')
-    const turnId = beginOwnTurn(this.record)
-    this.record.details.unanswered = undefined
-    void this.noteWaker(turnId)
-    this.run(turnId, () => this.letGoOn(mayGoOn))
-  }
-  private async letGoOn(mayGoOn: boolean): Promise<TurnEnd> {
-    const isBlocked = this.spentBudget?.action === 'block'
-    void this.files.keepUncommitted()
-    if (!mayGoOn) this.work.cut = 'stop'
-    const ending = this.agent.goOn(this.host.maxTurns(this.view.provider))
-    if (!mayGoOn || isBlocked) this.agent.cancel()
-    const end = await ending
-    if (!mayGoOn) this.record.change(view => (view.nextStep = askToGoOn(WOKEN)))
-    else if (isBlocked) throw new Error(BUDGET_SPENT)
-    return end
   }
   /** Keeps the report of a called agent for the next prompt. */
   noteReport(agent: string, text: string): void {
     this.knowledge.keepReport(agent, text)
-  }
-  /**
-   * Notes that the person has stopped a called agent. This thread's agent may do the stopped work itself, so it only goes on when
-   * the person says so.
-   */
-  noteStopped(agent: string, report: string): void {
-    this.noteReport(agent, `The person has stopped this work.\n\n${report}`.trim())
-    if (!this.work.mayBegin('others')) return
-    const question = askToGoOn(
-      `You stopped ${agent}. Shall this agent go on without it?`,
-      this.work.state === 'waits',
-    )
-    this.record.change(view => (view.nextStep ??= question))
-  }
-  /**
-   * Called when a background command has ended. Wakes an agent that waits, as not all agents notice that themselves. Other commands
-   * may still run: a server that the agent has started would otherwise keep it waiting for ever.
-   */
-  private wake(): void {
-    this.work.look()
-    if (this.work.state !== 'waits' || this.goal.wake()) return
-    const { author, source } = this.view.turns.findLast(isPrompt) ?? {}
-    const prompt = { ...toSteering(ENDED_COMMAND), author, source }
-    if (!this.spentBudget) this.begin(prompt, { recordHistory: false })
-    // Several commands may end before the budget is raised, and one prompt is enough for all of them.
-    else if (!this.view.queuedPrompts.some(({ text }) => text === ENDED_COMMAND))
-      this.queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
-  }
-  /** Names the background command whose end has made the agent go on. */
-  private async noteWaker(turnId: string): Promise<void> {
-    const wokenBy = await this.background.findEnded(this.record.details.lastTurnCompletedAtMs ?? 0)
-    this.record.change(({ turns }) => {
-      const at = turns.findLastIndex(({ id }) => id === turnId)
-      if (wokenBy && at >= 0) turns[at] = { ...turns[at]!, wokenBy }
-    })
   }
   private run(turnId: string, answer: () => Promise<TurnEnd>): void {
     this.work.run(
@@ -401,27 +340,9 @@ export class Thread {
     // A prompt that was written after the failure is sent instead of a retry.
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
-    if (this.agent.session?.hasGoneOn) this.goOn()
-    // The background command for which the agent waits may have ended before the turn did. An agent that has gone on by itself when
-    // a command ended knows of that one.
-    const { backgroundTasks, turns } = this.view
-    const last = turns.findLast(isPrompt)?.submittedAtMs ?? 0
-    const ended = backgroundTasks.filter(({ endedAtMs }) => (endedAtMs ?? 0) > last)
-    if (ended.some(({ id }) => turns.every(({ wokenBy }) => wokenBy !== id))) this.wake()
+    this.unprompted.goOnAfterTurn()
     if (!this.isWorking) await this.settings.applyWhenIdle()
-    await this.restrain()
-  }
-  /**
-   * Makes an agent that was stopped ask for permission until its next prompt. If it went on by itself with full access, it could
-   * change a file before Orvo can cancel it.
-   */
-  private async restrain(): Promise<void> {
-    const { session } = this.agent
-    if (this.isWorking || this.work.mayBegin('agent') || !session?.isOpen) return
-    const { mode = this.view.mode } = session.options
-    await session.apply({ ...this.view, mode, permissionMode: ASKS_FIRST }).catch(({ message }: Error) => {
-      console.warn('[ai] a stopped agent keeps its permission mode:', message)
-    })
+    await this.unprompted.restrain()
   }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
@@ -489,7 +410,7 @@ export class Thread {
     this.record.answer()
     // Stored at once. After a crash, other agents and monitors could set the thread to work again otherwise.
     this.record.save()
-    void this.restrain()
+    void this.unprompted.restrain()
   }
   setArchived(archived: boolean): void {
     // Nobody sees what an archived thread asks, and an automation would wait for the answer for ever.
@@ -727,6 +648,6 @@ export class Thread {
   }
   async changeSettings(update: AiSessionSettingsUpdate): Promise<void> {
     await this.settings.change(update, this.isWorking)
-    await this.restrain()
+    await this.unprompted.restrain()
   }
 }
