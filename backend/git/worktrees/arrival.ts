@@ -169,7 +169,8 @@ async function findRevert({ base, git, hasAll, head, tip }: Compared): Promise<b
   ])
   const touched = (await git(['diff', '--name-only', '--no-renames', '-z', base, head])).split('\0')
   const range = [tip, `^${base}`, '--', ...touched.filter(Boolean).map(exactPath), '']
-  const log = ['rev-list', '--topo-order', '--no-merges', '--stdin']
+  // Without `--full-history`, git passes over a merged branch whose revert is undone by the time of the merge, and its commits.
+  const log = ['rev-list', '--full-history', '--topo-order', '--no-merges', '--stdin']
   const since = touched.length > 1 ? list(await git(log, range.join('\n'))) : []
   const sized = await readChanges(git, since, '--numstat')
   const alike = since.filter(commit => sizes.has(sized.get(commit) ?? ''))
