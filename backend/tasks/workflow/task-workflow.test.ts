@@ -448,7 +448,7 @@ it('starts the queue as soon as an agent works again whose subscription was used
   await next(2)
   for (const agent of asked) agent.end({ outcome: 'failed', error })
   await expect.poll(() => stands(first)).toBe('todo queued planning usageLimit')
-  await run('stop_task_step', { taskId: first.id })
+  run('stop_task_step', { taskId: first.id })
   run('retry_task_step', { taskId: first.id })
   const agent = await next(3)
   expect(stands(second)).toBe('todo queued planning usageLimit')
