@@ -149,6 +149,7 @@ export function createGitService(
       list_git_branches: ({ cwd }) => gitClient.run('listBranches', { cwd }),
       list_git_tags: ({ cwd }) => gitClient.run('listTags', { cwd }),
       list_git_stashes: ({ cwd }) => gitClient.run('listStashes', { cwd }),
+      get_git_main_remote: request => gitClient.run('readMainRemote', request),
       list_git_remotes: ({ cwd }) => gitClient.run('listRemotes', cwd),
       get_git_push_remote: async request => (await gitClient.run('readPushTarget', request))?.remote ?? null,
       set_git_push_remote: request => gitClient.run('setPushRemote', request),
@@ -199,7 +200,6 @@ export function createGitService(
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
-      push_git_worktree: request => afterPush(atRemote('pushWorktree', request)),
       checkout_git_reference: request => noteSwitch(request.cwd, gitClient.run('checkoutReference', request)),
       checkout_git_commit: request => noteSwitch(request.cwd, gitClient.run('checkoutCommit', request)),
       create_git_branch(request) {
