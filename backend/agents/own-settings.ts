@@ -1,7 +1,7 @@
 import { basename, extname } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { direnvVariables } from '../direnv.ts'
+import { environmentOf } from '../environment.ts'
 import { isTrusted, requireTrustedFiles } from '../git/trust.ts'
 import { AgentConnection, methodNotFound } from './agent-connection.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
@@ -95,7 +95,7 @@ export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): P
  */
 export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<AgentLaunch> {
   await requireTrustedFiles(start.cwd)
-  const env = await direnvVariables(start.cwd, start.signal)
+  const env = await environmentOf(start.cwd, start.signal)
   const known = agentEnvironment({ ...launch, env: { ...env, ...launch.env } })
   // Gemini CLI has its own list of trusted folders, and asks about a folder only in a terminal. So it gets the answer that the
   // person gave Orvo.

@@ -1,18 +1,21 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type KnownError, UNTRUSTED } from '@shared/errors.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
+import { environmentOfHooks } from '../environment.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { findCommand, withoutForksHooks } from './fork-hooks.ts'
 import { explain, GitError } from './git-error.ts'
+import { HOOK } from './hooks.ts'
 import { withLookFilters } from './look-filters.ts'
 import { remoteStop } from './remote-stops.ts'
 import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
@@ -43,9 +46,10 @@ const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', '
 /** Names the terminal in which Orvo was started. GnuPG would ask for a passphrase there, where nobody looks. */
 const STARTED_IN = 'GPG_TTY'
 
-function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+function gitEnvironment(extra: Record<string, string> = {}, ofFolder?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
     ...personEnvironment(),
+    ...ofFolder,
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
@@ -181,6 +185,16 @@ function execWithOthers(
   return child
 }
 
+/** Returns the environment of a folder for git's hooks. Without hooks, no commit waits for the folder's start-up files. */
+async function findHooksEnvironment(
+  cwd: string,
+  settings: readonly string[],
+): Promise<NodeJS.ProcessEnv | undefined> {
+  const named = await startGit(cwd, ['rev-parse', '--git-path', 'hooks'], {}, settings).catch(() => '')
+  const names = await readdir(resolve(cwd, named.toString().trimEnd())).catch(() => [])
+  return names.some(name => HOOK.test(name)) ? await environmentOfHooks(cwd) : undefined
+}
+
 const fewAtOnce = createFewAtOnce()
 
 async function startGit(
@@ -195,13 +209,14 @@ async function startGit(
   const runsHooks = RUNS_HOOKS.test(command) || args.includes('-S')
   const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
+  const ofFolder = runsHooks ? await findHooksEnvironment(cwd, settings) : undefined
   const run = () =>
     new Promise<Buffer>((done, reject) => {
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
       const all = ['-C', cwd, ...own, ...settings, ...args]
-      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
+      const options = { env: gitEnvironment(given, ofFolder), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         // `git switch` reports success all the same when it couldn't write or delete a file.
         const isPart = command === 'switch' && WAS_WRITING.test(stderr.toString())
