@@ -1,9 +1,11 @@
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { personEnvironment } from '@system/person-environment.ts'
 import { inheritedVariables, readShellEnvironment, type ShellEnvironment } from '@system/shell-environment.ts'
 import { describeFiles, listStartFiles } from '@system/start-files.ts'
 import { whenAnswering } from './answering-folders.ts'
-import { findUntrustedFork, isTrusted, requireTrustedFiles } from './git/trust.ts'
+import { findUntrusted, requireTrustedFiles } from './git/trust.ts'
 import { shareEnvironment } from './own-process.ts'
 
 /** A question to the person's shell for its environment in a folder, with the answer for as long as that holds. */
@@ -12,10 +14,15 @@ interface Question {
   /** How many programs wait for the answer. */
   waiting: number
   stop: () => void
-  /** Tells if a file has changed from which the answer came. Always false while there is none. */
+  /** Tells if something has changed from which the answer came. Always false while there is none. */
   isOld: () => boolean
 }
 const questions = new Map<string, Question>()
+
+/** Returns a text that is another one as soon as anything is from which an answer came: a file, or what Orvo was started with. */
+const describe = (files: readonly string[]): string =>
+  describeFiles(files) +
+  JSON.stringify(Object.entries(personEnvironment(environmentBeforeShell())).toSorted())
 
 function ask(folder: string): Question {
   const known = questions.get(folder)
@@ -34,17 +41,17 @@ function ask(folder: string): Question {
   async function read(): Promise<ShellEnvironment | null> {
     const given = environmentBeforeShell()
     const files = listStartFiles(folder, given)
-    const before = describeFiles(files)
+    const before = describe(files)
     const found = await readShellEnvironment(folder, given, { mayLoad: folder !== homedir(), signal })
     if (!found && !signal.aborted)
       console.warn(
         `[environment] The start-up files of ${given.SHELL} end it, or take too long, in ${folder}.`,
       )
     // A file that was changed meanwhile may have been read before that.
-    const isOld = describeFiles(files) !== before
+    const isOld = describe(files) !== before
     const all = listStartFiles(folder, { ...given, ...found?.variables })
-    const current = describeFiles(all)
-    question.isOld = () => isOld || describeFiles(all) !== current
+    const current = describe(all)
+    question.isOld = () => isOld || describe(all) !== current
     return found
   }
   questions.set(folder, question)
@@ -56,6 +63,7 @@ async function find(folder: string, signal?: AbortSignal): Promise<ShellEnvironm
   // Its files would otherwise be looked at on a network disk that was lost, which blocks this process.
   await whenAnswering(folder)
   signal?.throwIfAborted()
+  if (!existsSync(folder)) return null
   const question = ask(folder)
   question.waiting++
   await (signal ? Promise.race([question.answer, once(signal, 'abort')]) : question.answer)
@@ -124,7 +132,7 @@ export function prepareEnvironment(folder: string): void {
   toPrepare.add(folder)
   preparing = preparing
     .then(async () => {
-      if (!(await findUntrustedFork(folder)) && isTrusted(folder)) await find(folder)
+      if (!(await findUntrusted(folder))) await find(folder)
     })
     // A program that starts there asks again, and gets the error.
     .catch(() => {})
@@ -132,25 +140,32 @@ export function prepareEnvironment(folder: string): void {
 }
 
 /** The git process asks this, so that nobody waits twice for the same answer. */
-interface HooksQuestion {
-  hooksIn: string
+interface GitQuestion {
+  environmentIn: string
 }
 type Ask = (question: unknown) => Promise<unknown>
 let askBackend: Ask | undefined
-export function askForHooksBy(ask: Ask): void {
+export function askForEnvironmentBy(ask: Ask): void {
   askBackend = ask
 }
-/** Returns the environment of a folder for git's hooks. Where the person doesn't trust the files yet, none run, so nobody is asked. */
-export async function environmentOfHooks(folder: string): Promise<NodeJS.ProcessEnv> {
-  if (!askBackend) return (await findUntrustedFork(folder)) ? {} : await findChanges(folder)
-  const changes = (await askBackend({ hooksIn: folder } satisfies HooksQuestion)) as [string, string | null][]
+/**
+ * Returns the environment of a folder for git and its hooks. Where the person doesn't trust the files yet, git itself still works, but
+ * runs none of them. So nobody is asked, and neither is the shell, whose start-up files could run some.
+ */
+export async function environmentForGit(folder: string): Promise<NodeJS.ProcessEnv> {
+  if (!askBackend) return (await findUntrusted(folder)) ? {} : await findChanges(folder)
+  const question: GitQuestion = { environmentIn: folder }
+  const changes = (await askBackend(question)) as [string, string | null][]
   return Object.fromEntries(changes.map(([name, value]) => [name, value ?? undefined]))
 }
 /** Answers that question in the backend, and leaves others to `answerOther`. */
-export const answerAboutHooks =
+export const answerAboutEnvironment =
   (answerOther: Ask): Ask =>
   async question => {
-    const { hooksIn } = question as Partial<HooksQuestion>
-    if (hooksIn === undefined) return await answerOther(question)
-    return Object.entries(await environmentOfHooks(hooksIn)).map(([name, value]) => [name, value ?? null])
+    const { environmentIn } = question as Partial<GitQuestion>
+    if (environmentIn === undefined) return await answerOther(question)
+    return Object.entries(await environmentForGit(environmentIn)).map(([name, value]) => [
+      name,
+      value ?? null,
+    ])
   }

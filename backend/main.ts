@@ -13,7 +13,7 @@ import type { ShellRequest } from './automations/shell.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { finishChanges } from './git/alone.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
-import { answerAboutHooks, askForHooksBy, environmentOf } from './environment.ts'
+import { answerAboutEnvironment, askForEnvironmentBy, environmentOf } from './environment.ts'
 import { sharedCargoTarget } from './disk-space/cargo-target.ts'
 import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
@@ -23,8 +23,8 @@ import { createExtensionTasks, EXTENSION_PROCESS } from './extensions/running/ex
 import { GIT_PROCESS, gitClient } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
-import { createForkQuestions } from './git/fork-questions.ts'
-import { askAboutForksBy, requireTrustedFiles, type TrustInFork } from './git/trust.ts'
+import { createTrustQuestions } from './git/trust-questions.ts'
+import { askAboutFilesBy, requireTrustedFiles, type TrustInFiles } from './git/trust.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
@@ -89,6 +89,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     createWorkspaceService(backend, pullRequests, moves => {
       ai.followMoves(moves)
       terminals.followMoves(moves)
+      tasks.followMoves()
     }),
     terminals,
     createTunnelsService(backend),
@@ -113,9 +114,11 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       leaveWorktree: tasks.leaveWorktree,
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
+    }),
+    createTrustQuestions(backend, {
+      isAtWorkIn: folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder),
       noteTrusted: pullRequests.lookNow,
     }),
-    createForkQuestions(backend, folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder)),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
@@ -125,7 +128,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
-  gitClient.onQuestion = answerAboutHooks(gitClient.onQuestion)
+  gitClient.onQuestion = answerAboutEnvironment(gitClient.onQuestion)
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {
     const handler = handlers[name] as Handler<typeof name> | undefined
@@ -166,8 +169,8 @@ if (process.env.ORVO_THREADS) {
 }
 if (process.argv[2] === GIT_PROCESS)
   serveTasks((report, ask) => {
-    askAboutForksBy(question => ask(question) as Promise<TrustInFork>)
-    askForHooksBy(ask)
+    askAboutFilesBy(question => ask(question) as Promise<TrustInFiles>)
+    askForEnvironmentBy(ask)
     return { ...createGitTasks(report), ...pullTasks }
   }, finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)

@@ -6,7 +6,7 @@ import { readPlainFile } from '../read-plain-file.ts'
 import { askGit, type GitFolders } from './ask-git.ts'
 
 /** Matches the names of hooks, but not of the samples that git puts beside them. */
-export const HOOK = /^[a-z]+(?:-[a-z]+)+$/
+const HOOK = /^[a-z]+(?:-[a-z]+)+$/
 /** Matches the hooks that Git LFS installs. They only move large files. */
 const LFS = /^#!.*\n(?:command -v git-lfs .*\n)?git[ -]lfs [a-z-]+ "\$@"\s*$/
 const MAX_LFS = 1000
