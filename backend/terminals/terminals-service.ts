@@ -17,6 +17,7 @@ import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
+import { withVirtualEnvironment } from '../workspace/virtual-environment.ts'
 import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
@@ -338,7 +339,7 @@ export function createTerminalsService(
         // They don't replace those of an agent, which works with its own. It would be signed in to another account.
         ...(agentId && getSignInEnvironment(backend, agentId)),
       }
-      const known = Object.entries(env)
+      const known = Object.entries(isShell || agentId ? env : withVirtualEnvironment(command.cwd, env))
       return {
         ...command,
         env: Object.fromEntries(
