@@ -19,7 +19,14 @@ import { listOthers } from './overwrites.ts'
 import { type OwnObjects, withOwnIndex, withOwnObjects } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
-import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
+import {
+  exactPath,
+  findCommit,
+  type Repository,
+  requireCommit,
+  requireRepository,
+  writeTree,
+} from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit, runGitBytes } from './run-git.ts'
 import { listCommittable } from './submodules.ts'
@@ -160,7 +167,7 @@ async function findLeftSince(
     await runGit(root, ['read-tree', target], { env })
     if (own.length)
       await runGit(root, ['add', '--all', '--force', '--sparse', ...LISTED], { env, ...listPaths(own) })
-    return (await runGit(root, ['write-tree'], { env })).trim()
+    return await writeTree(root, env)
   })
   const changed = new Set(await list(base, onto))
   if (before.some(path => !changed.has(path))) return null
