@@ -77,7 +77,7 @@ export function listOnlyHere(
   { place, gitDir, projectRoot }: IgnoredPlace,
   ignored: readonly string[],
 ): string[] {
-  const copies = readNoted({ gitDir, root: place }, 'orvo-copies')
+  const copies = readNoted({ gitDir, root: place }, 'copies')
   let left = { files: 0, bytes: 0 }
 
   function isInProject(path: string): boolean {

@@ -168,7 +168,7 @@ export async function readUnsavedWork({
     readNested({ gitDir, place, projectRoot }, run),
     findWorker(place),
   ])
-  const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
+  const first = readNoted({ gitDir, root: place }, 'firstFiles')
   const others = new Set(nested.repositories.map(path => `?? ${path}/`))
   const entries = listStatus(status, nested.present).filter(
     entry => !first.has(entry.slice(3)) && !others.has(entry),

@@ -84,7 +84,7 @@ export async function findTakenBack(
 ): Promise<Failure | null> {
   const repository = await requireRepository(worktreePath)
   const { root } = repository
-  const start = await readStart(repository)
+  const start = readStart(repository)
   if (start?.branch !== targetBranch) return null
   // After a rebase in the worktree, its work no longer contains the start.
   const kept = (await runGit(root, ['merge-base', start.commit, 'HEAD'], { goodCodes: [1, 128] })).trim()
