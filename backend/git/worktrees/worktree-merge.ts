@@ -20,7 +20,7 @@ import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
 import { listCommittable, listUnmeant } from '../submodules.ts'
-import { findMissingInSubmodules } from './submodule-work.ts'
+import { bringSubmoduleWork, findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findBranchStart, findWorktree, type Worktree } from './worktrees.ts'
 
@@ -53,7 +53,7 @@ export async function findMissingWork(
       message: `The worktree has a ${NAMES[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
-  const inSubmodules = await findMissingInSubmodules(root, target, projectCwd)
+  const inSubmodules = await findMissingInSubmodules({ worktreePath: root, target, projectCwd })
   if (inSubmodules) return inSubmodules
   const current = await currentBranch(root)
   const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
@@ -288,6 +288,7 @@ async function moveTarget({ projectCwd, worktreePath }: WorktreeMerge, plan: Pla
   if (isBehind) await leaveArrivedCommits({ cwd: worktreePath, targetBranch: target })
   const head = await requireCommit(worktreePath, 'HEAD')
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
+  await bringSubmoduleWork({ worktreePath, target: before, projectCwd })
   // The merge message stays in the history, so it names branches without the prefix that Orvo gives them.
   const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
   const message = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
