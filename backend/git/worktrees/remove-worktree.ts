@@ -8,7 +8,7 @@ import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
 import {
   describeUnsavedWork,
-  type Checkout,
+  type WorktreeFiles,
   findUnsavedWork,
   readUnsavedWork,
   requireMissing,
@@ -86,7 +86,7 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
     if (kept) return { kept, rest }
   } else {
     const { gitDir } = await requireRepository(path)
-    const checkout: Checkout = { place: path, gitDir, branch, projectRoot, targetBranch }
+    const checkout: WorktreeFiles = { place: path, gitDir, branch, projectRoot, targetBranch }
     const findLoss = async (place: string) =>
       onlyIfSaved ? describe(await readUnsavedWork({ ...checkout, place })) : null
     const obstacle = findObstacle(path)

@@ -115,7 +115,7 @@ interface NestedWork extends Pick<UnsavedWork, 'ignored' | 'repositories' | 'sub
 }
 /** Finds the work in all repositories within a worktree. What isn't a submodule, or can't be read, counts as a whole. */
 async function readNested(
-  { gitDir, place, projectRoot }: Pick<Checkout, 'gitDir' | 'place' | 'projectRoot'>,
+  { gitDir, place, projectRoot }: Pick<WorktreeFiles, 'gitDir' | 'place' | 'projectRoot'>,
   run: RunIn,
 ): Promise<NestedWork> {
   const others = new Set(surveyFolder(place).repositories.map(path => path.slice(place.length + 1)))
@@ -140,7 +140,7 @@ async function findWorker(place: string): Promise<string | null> {
   return findProgramIn(place)
 }
 
-export interface Checkout {
+export interface WorktreeFiles {
   /** Current folder of the worktree's files. It was renamed if the removal has begun. */
   place: string
   gitDir: string
@@ -155,7 +155,7 @@ export async function readUnsavedWork({
   branch,
   projectRoot,
   targetBranch,
-}: Checkout): Promise<UnsavedWork> {
+}: WorktreeFiles): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
   const [status, filtered, isHiding, isPutAside, commits, nested, program] = await Promise.all([
     run(['status', ...STATUS]),

@@ -77,7 +77,7 @@ export async function findMissingWork(
  * amending, resetting or rebasing it after the worktree was created. Null if there are none. A commit also returns if only its
  * message was changed.
  */
-export async function findTakenBack(
+export async function findRemovedStart(
   worktreePath: string,
   targetBranch: string,
   target: string,
@@ -210,7 +210,7 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const state = await captureState(worktreePath, { objects, status })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
-  const returning = await findTakenBack(worktreePath, target, before)
+  const returning = await findRemovedStart(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
   const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: target })
   const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state, objects) : state

@@ -36,7 +36,7 @@ import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { findWayAhead, tryAhead } from './worktrees/renew-worktree.ts'
 import { captureState } from './worktrees/capture-state.ts'
 import { hidesNewFiles } from './worktrees/worktree-changes.ts'
-import { findMissingWork, findTakenBack, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
+import { findMissingWork, findRemovedStart, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** Options for `git diff` that give a patch which `git apply` accepts, whatever the person's diff settings are. */
@@ -245,7 +245,7 @@ async function readWorktreeWork(
       (mode === 'uncommittedChanges'
         ? await refuseSubmodules(repository.root, { from, to: state, objects })
         : null) ??
-      (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
+      (targetBranch && total ? await findRemovedStart(worktreePath, targetBranch, target) : null),
   }
   if (origin) {
     // During a rebase in the project's folder, no branch is checked out there. The person has to end it first.
