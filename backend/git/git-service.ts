@@ -48,7 +48,6 @@ export function createGitService(
     leaveWorktree,
     noteMerged,
     notePushed,
-    noteTrusted,
   }: {
     /** Returns the logins of the person's forge accounts that fit the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
@@ -67,8 +66,6 @@ export function createGitService(
     noteMerged: (path: string) => void
     /** Called after each push, so that the shown pull requests are read again. */
     notePushed: () => void
-    /** Called after a repository was trusted. Only from then on, its forge can be asked for what waits for the person. */
-    noteTrusted: () => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -278,12 +275,6 @@ export function createGitService(
         return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
-      async trust_git_repository({ cwd }) {
-        await gitClient.run('trustRepository', cwd)
-        backend.emit('git:worktree-changed', { cwd, refsChanged: true })
-        noteTrusted()
-        return null
-      },
       watch_git_worktree(lease) {
         watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)

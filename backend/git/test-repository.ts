@@ -47,6 +47,15 @@ export class TestRepository {
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
   }
+  /** Makes a commit with all files of the checkout, which arrives as if it were fetched: nothing here has made it. */
+  receive(ref: string): string {
+    this.git('add', '--all')
+    const made = ['-c', 'user.name=Alice', 'commit-tree', '-p', 'HEAD', '-m', 'theirs']
+    const commit = this.git(...made, this.git('write-tree').trim()).trim()
+    this.git('update-ref', ref, commit)
+    this.git('reset', '-q', '--hard')
+    return commit
+  }
   /** Says yes for the person to a repository that a test has made, by default to this one. */
   trust(cwd = this.cwd): void {
     process.env.ORVO_DATA ??= this.folder

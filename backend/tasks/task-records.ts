@@ -122,9 +122,9 @@ export class TaskRecords {
   }
   /** Reads all tasks again after stored paths were replaced. Those in a moved worktree would seem to have lost it. */
   followMoves(): void {
-    const kept = new Map(this.cache)
+    const earlier = new Map(this.cache)
     this.cache.clear()
-    for (const [projectId, before] of kept) {
+    for (const [projectId, before] of earlier) {
       const tasks = [...this.tasksOf(projectId).values()]
       const changed = tasks.filter(task => !isDeepStrictEqual(task, before.get(task.id)))
       this.tellTasks(projectId, before, changed, [])

@@ -8,6 +8,7 @@ import { createCommitMessageDrafts } from '../git/commit-message-drafts.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { editPlan } from './edit-plan.ts'
+import { noteReworded } from './reword-task.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { listResting, moveTask, putInStatus } from './move-task.ts'
@@ -195,8 +196,7 @@ export function createTasksService(
             requireSeen(body, over?.body, patch.body)
             const next = { ...patch, ...(patch.title !== undefined && { title: requireTitle(patch.title) }) }
             edit.update(taskId, next)
-            if (next.title !== undefined && next.title !== title)
-              edit.event(taskId, 'user', { kind: 'titleChanged', from: title, to: next.title })
+            noteReworded(edit, taskId, { title, body })
             if (next.size !== undefined && next.size !== size)
               edit.event(taskId, 'user', { kind: 'sizeChanged', to: next.size })
             releaseSlice(edit, taskId)
