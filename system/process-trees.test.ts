@@ -12,12 +12,12 @@ test.skipIf(process.platform === 'win32')(
     child.stdout.on('data', (part: Buffer) => (said += part.toString()))
     await expect.poll(() => said).toBe('ready\n')
     const told = new Map<number, number>()
-    await signalStarted(child, 'sh', told)
-    await signalStarted(child, 'sh', told)
+    signalStarted(child, 'sh', told)
+    signalStarted(child, 'sh', told)
     expect([told.size, child.exitCode]).toEqual([1, null])
     // The time to end by itself has passed.
     for (const pid of told.keys()) told.set(pid, -Infinity)
-    await signalStarted(child, 'sh', told)
+    signalStarted(child, 'sh', told)
     await once(child, 'close')
     expect(said).toBe('ready\nended with 137\n')
   },

@@ -19,3 +19,7 @@ export function getFileManagerName(): string {
     'file manager'
   )
 }
+
+/** Writes a path that was made in the page, or partly so, as the system does. */
+export const inSystemStyle = (path: string): string =>
+  getHostPlatform() === 'windows' ? path.replaceAll('/', '\\') : path

@@ -6,6 +6,7 @@ import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { createAiBinding, createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { filterRecentlyClosedWorkspaces } from '@/model/workspace/tabs/closed-workspaces.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -307,6 +308,18 @@ test('a dashboard is saved after changes, and its deletion can be undone', async
   store.reopenClosedWorkspace(store.state.recentlyClosedWorkspaces[0]!.id)
   expect(active()).toMatchObject({ kind: 'workspace', name: 'Build' })
   expect(paneIds()).toHaveLength(2)
+})
+
+test('a terminal that was the last pane of the last tab is listed as closed, and comes back in its place', async () => {
+  const pane = await openShell()
+  const { id } = active()
+  await store.closeTabPane(id, pane)
+  const { data, recentlyClosedWorkspaces, tabs } = store.state
+  const list = () =>
+    filterRecentlyClosedWorkspaces(recentlyClosedWorkspaces, store.state.tabs, data.dashboards)
+  expect([tabs.length, active().root, list().length]).toEqual([1, null, 1])
+  store.reopenClosedWorkspace(id)
+  expect([store.state.tabs.length, active().id, paneIds(), list()]).toEqual([1, id, [pane], []])
 })
 
 test('undo while a dashboard is being saved is saved, too', async () => {

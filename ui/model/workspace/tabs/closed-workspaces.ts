@@ -15,15 +15,19 @@ export function listUnopenedDashboards(
   const closed = new Map(dashboards.filter(({ id }) => !open.has(id)).map(saved => [saved.id, saved]))
   return mergeOrder(order, [...closed.keys()]).map(id => closed.get(id)!)
 }
-/** The closed tabs that can be reopened, the latest first. */
+/**
+ * The closed tabs that can be reopened, the latest first. The last tab stays open without its panes, and can be filled with them
+ * again.
+ */
 export function filterRecentlyClosedWorkspaces(
   closed: readonly ClosedWorkspace[],
-  tabs: Tabs,
+  tabs: readonly Pick<WorkspaceTab, 'id' | 'dashboardId' | 'root'>[],
   dashboards: readonly SavedDashboard[],
 ): ClosedWorkspace[] {
   const unopened = new Set(listUnopenedDashboards(dashboards, tabs, []).map(({ id }) => id))
   return closed.filter(
-    ({ id, dashboardId }) => tabs.every(tab => tab.id !== id) && (!dashboardId || unopened.has(dashboardId)),
+    ({ id, dashboardId }) =>
+      tabs.every(tab => tab.id !== id || !tab.root) && (!dashboardId || unopened.has(dashboardId)),
   )
 }
 

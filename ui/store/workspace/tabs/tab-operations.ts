@@ -6,6 +6,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
 import {
+  filterRecentlyClosedWorkspaces,
   pushClosedWorkspaces,
   removeClosedWorkspace,
   toClosedWorkspace,
@@ -188,7 +189,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
         const opened = dashboards.openDashboard(dashboardId, spaceProjectId)
         if (opened) returnToFormerPlace(opened.tabId)
       })
-    if (findTab(state, id)) return activateTab(id)
+    const emptied = findTab(state, id)
+    if (emptied?.root) return activateTab(id)
     const { closedAt: _, ...fields } = closed
     const root = layoutValue(withShellLabels(closed.root, state.explorer.shellLabels))
     const { templateEdit = null } = formerPlaces.get(id) ?? {}
@@ -196,7 +198,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const tab = { ...createWorkspaceTab(), ...fields, root, templateEdit: isKnown ? templateEdit : null }
     context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
-      insertTab(tab)
+      if (emptied) state.tabs.splice(state.tabs.indexOf(emptied), 1, tab)
+      else insertTab(tab)
       returnToFormerPlace(id)
     })
   }
@@ -286,12 +289,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     },
     reopenLastClosedWorkspace() {
       if (context.canReopen()) return void (undoOfferedSince(state, context.lastStepAt()) ?? context.undo)()
-      const closed = state.recentlyClosedWorkspaces.find(({ id, dashboardId }) =>
-        dashboardId
-          ? state.data.dashboards.some(known => known.id === dashboardId) &&
-            !state.tabs.some(tab => tab.dashboardId === dashboardId)
-          : !findTab(state, id),
-      )
+      const { data, recentlyClosedWorkspaces, tabs } = state
+      const [closed] = filterRecentlyClosedWorkspaces(recentlyClosedWorkspaces, tabs, data.dashboards)
       // Panes and tabs are reopened by the time they were closed. A plain undo could revert a later change instead, such as
       // renaming a tab.
       const panes = context.findClosed()
