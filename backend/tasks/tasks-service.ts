@@ -47,6 +47,8 @@ interface TasksService extends Service {
   /** Continues tasks that were stopped because a budget was spent. */
   continuePaid: () => void
   leaveWorktree: (path: string, reason: string) => void
+  /** Called after the stored paths of moved folders were replaced. */
+  followMoves: () => void
   noteMerged: (path: string) => void
   /** Adds a comment that is marked as written by an agent. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
@@ -348,6 +350,7 @@ export function createTasksService(
     findWork: taskId => engine.findWork(taskId),
     continuePaid: () => engine.continuePaid(),
     leaveWorktree: (path, reason) => places.leave(path, reason),
+    followMoves: () => records.followMoves(),
     noteMerged(path) {
       const task = findTaskIn(path)
       if (task) records.edit(task.projectId, edit => edit.update(task.id, { isMerged: true }))
