@@ -63,6 +63,8 @@ export type FailureReason =
   | 'commitRefused'
   /** The key for signing commits may be locked, and could ask for its passphrase only in a terminal. */
   | 'signingFailed'
+  /** Git has no name and email address for the person's commits. */
+  | 'nameless'
   /** Git stopped at conflicts, and continues once they are resolved. */
   | 'conflicts'
   /** There are unresolved conflicts from before. */
