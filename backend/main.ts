@@ -22,8 +22,8 @@ import { createExtensionTasks, EXTENSION_PROCESS } from './extensions/running/ex
 import { GIT_PROCESS } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
-import { createForkQuestions } from './git/fork-questions.ts'
-import { askAboutForksBy, requireTrustedFiles, type TrustInFork } from './git/trust.ts'
+import { createTrustQuestions } from './git/trust-questions.ts'
+import { askAboutFilesBy, requireTrustedFiles, type TrustInFiles } from './git/trust.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
@@ -84,6 +84,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     createWorkspaceService(backend, pullRequests, moves => {
       ai.followMoves(moves)
       terminals.followMoves(moves)
+      tasks.followMoves()
     }),
     terminals,
     createTunnelsService(backend),
@@ -108,9 +109,11 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       leaveWorktree: tasks.leaveWorktree,
       noteMerged: tasks.noteMerged,
       notePushed: pullRequests.notePushed,
+    }),
+    createTrustQuestions(backend, {
+      isAtWorkIn: folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder),
       noteTrusted: pullRequests.lookNow,
     }),
-    createForkQuestions(backend, folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder)),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,
     tasks,
@@ -166,7 +169,7 @@ if (process.env.ORVO_THREADS) {
 }
 if (process.argv[2] === GIT_PROCESS)
   serveTasks((report, ask) => {
-    askAboutForksBy(question => ask(question) as Promise<TrustInFork>)
+    askAboutFilesBy(question => ask(question) as Promise<TrustInFiles>)
     return { ...createGitTasks(report), ...pullTasks }
   }, finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)

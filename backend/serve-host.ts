@@ -6,7 +6,7 @@ import { type Client, OWN_WINDOW } from './clients.ts'
 import { type Ask, type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
 import { changeForOthers } from './workspace/change-for-others.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
-import { adoptRealPlaces } from './storage/real-places.ts'
+import { adoptRealPlaces } from './real-places.ts'
 
 /**
  * How long the backend may take to end. The person's programs save meanwhile, which may take several seconds. After ten, the host

@@ -11,7 +11,7 @@ import type {
 import { type Client, OWN_WINDOW } from './clients.ts'
 import { dataFolder } from './data-folder.ts'
 import { type Database, openDatabase, reopenToWrite } from './storage/database.ts'
-import { migrations } from './storage/migrations.ts'
+import { migrations } from './migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
 
 /** How often the backend tries again to write to the database, after the disk was full or write-protected. */

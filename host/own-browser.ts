@@ -11,7 +11,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
 export function keepOwnBrowserNew(browser: string, root: string): void {
   if (!browser.startsWith(ownBrowserFolder())) return
   const renew = () => {
-    const child = spawn(process.execPath, [join(root, 'tools', 'own-browser.mjs')], {
+    const child = spawn(process.execPath, [join(root, 'tools', 'own-browser.mjs'), browser], {
       stdio: ['ignore', 'ignore', 'inherit'],
       windowsHide: true,
     })

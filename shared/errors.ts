@@ -11,7 +11,10 @@ export function toErrorMessage(error: unknown): string {
 
 /** Removes the prefix by which the page recognizes the kind of error. */
 export const wholeFailure = (error: string): string =>
-  error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning|disk-space-hard):/, '')
+  error.replace(
+    /^(?:agent-(?:auth-required|limit-reached|unavailable):[^:]*|stepRunning|disk-space-hard):/,
+    '',
+  )
 
 /** Services of AI models return errors as JSON, sometimes nested in the message of another. */
 const simplifyError = (text: string): string =>
@@ -60,6 +63,8 @@ export type FailureReason =
   | 'commitRefused'
   /** The key for signing commits may be locked, and could ask for its passphrase only in a terminal. */
   | 'signingFailed'
+  /** Git has no name and email address for the person's commits. */
+  | 'nameless'
   /** Git stopped at conflicts, and continues once they are resolved. */
   | 'conflicts'
   /** There are unresolved conflicts from before. */

@@ -99,7 +99,9 @@ function examine(path) {
 
 /** All installed browsers that can show Orvo's window. Those that can write to any folder come first. */
 export function listBrowsers() {
-  const all = listPlaces().filter(isProgram).map(examine)
+  const found = listPlaces().filter(isProgram).map(examine)
+  // Folders in PATH can lead to each other.
+  const all = [...new Map(found.map(browser => [browser.path, browser])).values()]
   return [...all.filter(({ confinedTo }) => !confinedTo), ...all.filter(({ confinedTo }) => confinedTo)]
 }
 

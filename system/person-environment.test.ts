@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import {
   formatsLanguage,
@@ -18,18 +18,27 @@ test('programs get the environment that the person had before `npm start`', () =
     mkdirSync(clone)
     const print = 'node -e "console.log(JSON.stringify(process.env))"'
     writeFileSync(join(clone, 'package.json'), JSON.stringify({ scripts: { start: print } }))
-    const { HOME, PATH } = process.env
-    const own = { HOME, PATH: `./node_modules/.bin:${PATH}`, NPM_TOKEN: 'secret', ORVO_PROFILE: folder }
+    const { HOME, LANG = 'C.UTF-8', PATH } = process.env
+    const own = { HOME, LANG, PATH: `./node_modules/.bin:${PATH}`, NPM_TOKEN: 'secret', ORVO_PROFILE: folder }
     const given = execFileSync('npm', ['start', '--silent'], { cwd: clone, env: own, encoding: 'utf8' })
     const env = JSON.parse(given) as Record<string, string>
     expect(env).toMatchObject({ npm_lifecycle_event: 'start', EDITOR: 'vi' })
     leaveNpm(env)
     // The shell that npm starts sets these two.
     const { OLDPWD: _, PWD: __, ...left } = personEnvironment(env)
-    expect(left).toEqual({ HOME, PATH: own.PATH, NPM_TOKEN: 'secret' })
+    expect(left).toEqual({ HOME, LANG, PATH: own.PATH, NPM_TOKEN: 'secret' })
   } finally {
     rmSync(folder, { recursive: true })
   }
+})
+
+test('Volta looks for the version that a project chooses, although it has started Orvo', () => {
+  const env = {
+    _VOLTA_TOOL_RECURSION: '1',
+    PATH: ['/home/ada/.volta/tools/image/node/22.1.0/bin', '/home/ada/.volta/bin', '/bin'].join(delimiter),
+  }
+  leaveNpm(env)
+  expect(env).toEqual({ PATH: ['/home/ada/.volta/bin', '/bin'].join(delimiter) })
 })
 
 test.each([
@@ -41,9 +50,9 @@ test.each([
   expect(env).toEqual(left)
 })
 
-test('on macOS, programs print umlauts although Orvo was opened from its icon', () => {
+test.each(['darwin', 'linux'])('on %s, programs print umlauts although no language is set', system => {
   const { platform } = process
-  Object.defineProperty(process, 'platform', { value: 'darwin' })
+  Object.defineProperty(process, 'platform', { value: system })
   onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
   expect(personEnvironment({}).LANG).toMatch(/^\w+\.UTF-8$/)
   expect(personEnvironment({ LC_ALL: 'C' })).toEqual({ LC_ALL: 'C' })

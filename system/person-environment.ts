@@ -3,12 +3,26 @@ import { existsSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { delimiter, isAbsolute } from 'node:path'
 
+/** Matches the folders of single versions that Volta puts into `PATH` for what it starts. */
+const ADDED_BY_VOLTA = /[\\/]tools[\\/]image[\\/]/
+/**
+ * Removes what Volta has added for the Node.js that runs Orvo. Its commands would otherwise not look for the version that a project
+ * chooses, also in new terminals.
+ */
+function leaveVolta(env = process.env): void {
+  if (!env._VOLTA_TOOL_RECURSION) return
+  delete env._VOLTA_TOOL_RECURSION
+  const folders = (env.PATH ?? '').split(delimiter)
+  env.PATH = folders.filter(folder => !ADDED_BY_VOLTA.test(folder)).join(delimiter)
+}
+
 const ADDED_BY_NPM = /[\\/]node_modules[\\/]\.bin$|[\\/]node-gyp-bin$/
 /**
  * Removes what npm has added to the environment for `npm start`. With it, each program that Orvo starts for the person would take
  * itself for a part of Orvo's own packages: `npm install` would use the settings of this start, and `tsc` would be Orvo's copy.
  */
 export function leaveNpm(env = process.env): void {
+  leaveVolta(env)
   if (!env.npm_lifecycle_event) return
   for (const name of Object.keys(env)) if (name.startsWith('npm_')) delete env[name]
   for (const name of ['INIT_CWD', 'NODE', 'COLOR']) delete env[name]
@@ -41,9 +55,13 @@ export function setOwnShell(env = process.env): void {
 
 const OWN = /^(ORVO_|VELMORA_|SIDECAR_PATH$)/
 
-/** The person's language on macOS, which tells it to terminals only. Programs without one can't print umlauts. */
+/**
+ * The language for programs where none is set: macOS tells it to terminals only, and containers have none. Programs without one can't
+ * print umlauts, and some shells don't even find files with such names.
+ */
 let language: string | undefined
 function findLanguage(): string {
+  if (process.platform !== 'darwin') return 'C.UTF-8'
   let chosen = ''
   try {
     chosen = execFileSync('defaults', ['read', '-g', 'AppleLocale'], { encoding: 'utf8' })
@@ -63,7 +81,7 @@ export function personEnvironment(env: NodeJS.ProcessEnv = process.env): Record<
   const own = Object.entries(env).filter(([name, value]) => value !== undefined && !OWN.test(name))
   const known = Object.fromEntries(own) as Record<string, string>
   const hasLanguage = known.LC_ALL || known.LC_CTYPE || known.LANG
-  if (process.platform === 'darwin' && !hasLanguage) known.LANG = language ??= findLanguage()
+  if (process.platform !== 'win32' && !hasLanguage) known.LANG = language ??= findLanguage()
   return known
 }
 

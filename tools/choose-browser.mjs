@@ -9,7 +9,9 @@ import { hasBrowserPackage, installBrowser } from './system-packages.mjs'
 import { tryBrowser } from './try-browser.mjs'
 
 const OTHERWISE =
-  'Install Google Chrome from its maker, or name another such browser in the variable ORVO_BROWSER, then start again.'
+  process.platform === 'darwin'
+    ? 'Name another browser of the Chromium family, but not the one that you use, in the variable ORVO_BROWSER, then start again.'
+    : 'Install Chromium or Google Chrome, or name another such browser in the variable ORVO_BROWSER, then start again.'
 
 /**
  * Whether "Chrome for Testing" runs here. On Linux it exists for one kind of processor, and Ubuntu lets only the browsers that it
@@ -29,7 +31,7 @@ async function tryInstalled() {
       choose(browser.path)
       return null
     }
-    refused.push(`the rules of your organisation for ${browser.path} forbid it ("${rule}")`)
+    refused.push(`The rules of your organisation keep ${browser.path} from showing Orvo's window: "${rule}".`)
   }
   return refused
 }
@@ -37,7 +39,7 @@ async function tryInstalled() {
 async function fetchOwn() {
   const child = spawn(process.execPath, [join(root, 'tools', 'own-browser.mjs')], { stdio: 'inherit' })
   const [code] = await once(child, 'close')
-  if (code !== 0) giveUp('Check the network connection, the proxy and the free disk space, then start again.')
+  if (code !== 0) process.exit(1)
 }
 
 /** Returns what remains to be done once the packages are installed, which fetch a browser. */
@@ -59,18 +61,15 @@ export async function chooseBrowser() {
   }
   if (!refused) return async () => {}
 
-  const reasons = {
-    darwin:
-      'Orvo shows its window with a browser of its own, so that your links and the Dock never mix it up with yours',
-  }
   const why =
-    reasons[process.platform] ??
-    `Orvo shows its window with a Chromium-family browser, and ${refused.join(', and ') || 'none is installed'}`
-  if (!canHaveOwn()) giveUp(`${why}. ${OTHERWISE}`)
+    process.platform === 'darwin'
+      ? 'Orvo shows its window with a browser of its own, so that macOS never mixes it up with yours.'
+      : refused.join(' ') || 'Orvo shows its window with a Chromium-family browser, and none is installed.'
+  if (!canHaveOwn()) giveUp(`${why} ${OTHERWISE}`)
   const isWanted = await ask(
-    `${why}. Fetch "Chrome for Testing" for it, some 150 MB, into ${ownBrowserFolder()}?`,
+    `${why} Fetch "Chrome for Testing" for it, some 150 MB, into ${ownBrowserFolder()}?`,
   )
-  if (isWanted === null) giveUp(`${why}. Run "npm start" in a terminal: it offers to fetch one.`)
+  if (isWanted === null) giveUp(`${why} Run "npm start" in a terminal: it offers to fetch one.`)
   if (!isWanted) giveUp(OTHERWISE)
   return fetchOwn
 }

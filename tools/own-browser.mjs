@@ -1,5 +1,6 @@
 // Fetches the newest "Chrome for Testing" for Orvo, or does nothing if that is there already. `npm start` runs this after the
-// person has agreed, and an open Orvo each day, because such a browser doesn't update itself. The next start uses the new one.
+// person has agreed, and an open Orvo each day, because such a browser doesn't update itself. The next start uses the new one. An open
+// Orvo names its own browser, which it may need for weeks.
 import { readdirSync, rmSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import tls from 'node:tls'
@@ -9,17 +10,18 @@ import { tryBrowser } from './try-browser.mjs'
 
 const folder = ownBrowserFolder()
 const MEGABYTE = 1_000_000
+/** After such a silence, for example because the computer has slept, nothing more comes of a download. */
+const SILENCE_MS = 60_000
 
 // The company's certificates, which newer versions of Node.js find by themselves.
 tls.setDefaultCACertificates?.([...tls.getCACertificates('default'), ...tls.getCACertificates('system')])
 
-/** Deletes what earlier runs have left, but not the browser in use. */
+/** Deletes what earlier runs have left, but not the browsers in use. */
 function clean() {
-  const [, used] = relative(folder, readChoice() ?? folder).split(sep)
   const parent = join(folder, Browser.CHROME)
-  rmSync(join(folder, 'unfinished'), { recursive: true, force: true })
+  const used = [readChoice(), process.argv[2]].map(path => path && relative(parent, path).split(sep)[0])
   for (const name of readIfThere(parent))
-    if (name !== used) rmSync(join(parent, name), { recursive: true, force: true, maxRetries: 5 })
+    if (!used.includes(name)) rmSync(join(parent, name), { recursive: true, force: true, maxRetries: 5 })
 }
 function readIfThere(path) {
   try {
@@ -30,7 +32,10 @@ function readIfThere(path) {
 }
 
 let shown = ''
+let silence
 function showProgress(done, all) {
+  clearTimeout(silence)
+  if (done < all) silence = setTimeout(() => process.exit(1), SILENCE_MS).unref()
   const text = `Fetching the browser: ${Math.round(done / MEGABYTE)} of ${Math.round(all / MEGABYTE)} MB`
   if (process.stdout.isTTY && text !== shown) process.stdout.write(`\r${text}`)
   shown = text
@@ -43,6 +48,7 @@ async function fetchNewest() {
   if (readChoice()?.startsWith(join(folder, Browser.CHROME, `${platform}-${buildId}`) + sep)) return
   clean()
   const { executablePath: path } = await install({ ...own, downloadProgressCallback: showProgress })
+  advice = ''
   if (process.stdout.isTTY) console.log()
   const { works, rule, complaint } = await tryBrowser({ path, confinedTo: null })
   if (rule)
@@ -53,18 +59,23 @@ async function fetchNewest() {
   choose(path)
 }
 
+let advice = ' Check the network connection, the proxy and the free disk space, then start again.'
+const tell = reason =>
+  console.error(
+    `\n${readChoice() ? 'A newer browser' : 'The browser'} could not be fetched: ${reason}.${advice}`,
+  )
 let isDone = false
 process.once('exit', () => {
   if (isDone) return
   // The library waits forever for the rest of a download that broke off, and then nothing is left to wait for.
-  console.error('\nThe browser could not be fetched: the connection broke off.')
+  tell('the connection broke off')
   process.exitCode = 1
 })
 fetchNewest()
   .catch(error => {
     clean()
     const [reason] = error.message.match(/(?<=Provider: ).*/) ?? [error.message]
-    console.error(`\nThe browser could not be fetched: ${reason}.`)
+    tell(reason)
     process.exitCode = 1
   })
   .finally(() => (isDone = true))

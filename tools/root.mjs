@@ -16,7 +16,8 @@ export function giveUp(sentence) {
 export async function ask(question) {
   if (!process.stdin.isTTY || !process.stdout.isTTY) return null
   const terminal = createInterface({ input: process.stdin, output: process.stdout })
-  const answer = await terminal.question(`${question} [Y/n] `)
+  // Ctrl+D and Ctrl+C close the question without an answer.
+  const answer = await terminal.question(`${question} [Y/n] `).catch(() => 'n')
   terminal.close()
   return !/^\s*n/i.test(answer)
 }

@@ -38,7 +38,12 @@ const missingBrowser = () =>
     ? []
     : ['chromium', ...(isThere('apt-get') ? [SANDBOX] : [])]
 
-async function install(packages, why) {
+/** `without` is called with the command if the person says no, or can't be asked and isn't root. */
+async function install(
+  packages,
+  why,
+  without = command => giveUp(`${why}: run "${command}" as root, then start again.`),
+) {
   if (!packages.length) return
   const names = packages.join(' ')
   const manager = Object.keys(MANAGERS).find(isThere)
@@ -46,11 +51,11 @@ async function install(packages, why) {
     giveUp(`${why}: install ${names} from your system's packages, then run the same command again.`)
   const isRoot = process.getuid() === 0
   const command = [manager, ...MANAGERS[manager], ...packages]
-  if (!isRoot && !isThere('sudo')) giveUp(`${why}. Run "${command.join(' ')}" as root, then start again.`)
+  const text = command.join(' ')
+  if (!isRoot && !isThere('sudo')) return without(text)
   if (!isRoot) command.unshift('sudo')
   const answer = await ask(`${why}. Install ${names} with "${command.join(' ')}"?`)
-  if (answer === false) giveUp(`Run "${command.join(' ')}" when you like, then start again.`)
-  if (answer === null && !isRoot) giveUp(`${why}: run "${command.join(' ')}", then start again.`)
+  if (answer === false || (answer === null && !isRoot)) return without(text)
   if (answer === null) console.log(`${why}.`)
   console.log(`Installing ${names} …`)
 
@@ -72,9 +77,13 @@ async function install(packages, why) {
 /** On Ubuntu the browser is only available as a snap, which isn't in the package list. */
 export const hasBrowserPackage = () =>
   Object.keys(MANAGERS).some(isThere) && !/^ID=ubuntu$/m.test(readIfThere('/etc/os-release'))
-/** Installs a browser from the system's packages. */
+/** Installs a browser from the system's packages, unless the person says no or isn't root. */
 export const installBrowser = () =>
-  install(missingBrowser(), 'Orvo shows its window with a Chromium-family browser, and none is installed')
+  install(
+    missingBrowser(),
+    'Orvo shows its window with a Chromium-family browser, and none is installed',
+    () => {},
+  )
 /** Installs the programs that the tests need, too. */
 export async function prepareTests() {
   if (process.platform !== 'linux') return

@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { readChoice } from '../system/browsers.mjs'
 
 /**
  * Environment variables by which programs would still find the person's settings, although the home folder is replaced: those of
@@ -16,6 +17,8 @@ const PERSONAL_VARIABLES = /^(GIT_|npm_config_|XDG_|SSH_AUTH_SOCK$|SSH_ASKPASS$)
  */
 export function setUpTestEnvironment(): void {
   if (process.platform === 'win32') return
+  // Found in the person's home folder, and on macOS nowhere else.
+  process.env.ORVO_BROWSER ||= readChoice() ?? ''
   const folder = mkdtempSync(join(tmpdir(), 'orvo-'))
   // Some tests start programs as another user.
   chmodSync(folder, 0o755)

@@ -14,6 +14,7 @@ export class AgentRefusal extends Error {
   constructor(
     readonly code: number,
     message: string,
+    readonly data?: unknown,
   ) {
     super(message)
   }
@@ -177,7 +178,8 @@ export class AgentConnection {
     const request = this.waiting.get(id)
     if (!request) return this.fail('answered a question that it was never asked')
     this.waiting.delete(id)
-    if (error) request.reject(new AgentRefusal(error.code, this.handlers.clean(readRefusal(error))))
+    if (error)
+      request.reject(new AgentRefusal(error.code, this.handlers.clean(readRefusal(error)), error.data))
     else request.resolve(result)
   }
   private async answer(id: Id, method: string, params: unknown): Promise<void> {

@@ -1,5 +1,7 @@
+import { toLimitError } from '@shared/ai/usage-limit.ts'
 import { AgentRefusal, AUTH_REQUIRED } from './agent-connection.ts'
 import type { AgentLaunch } from './agent-process.ts'
+import { readLimitReset } from './usage-limit.ts'
 
 /** Why an agent can't be started on this computer. The page has a text for each reason. */
 export type UnavailableReason =
@@ -47,10 +49,12 @@ const needsSignIn = ({ code, message }: AgentRefusal) =>
 /** Returns the message that a thread shows for an error: what happened, and what to do next. */
 export function describeAgentFailure(launch: AgentLaunch, error: unknown): string {
   const { message, code, syscall } = error as NodeJS.ErrnoException
-  if (error instanceof AgentRefusal)
-    return needsSignIn(error)
-      ? `agent-auth-required:${launch.id}:${message}`
-      : `${launch.name} could not finish: ${message.replace(/[.?!]?$/, end => end || '.')} Try again.`
+  if (error instanceof AgentRefusal) {
+    if (needsSignIn(error)) return `agent-auth-required:${launch.id}:${message}`
+    const resetsAtMs = readLimitReset(error)
+    const failure = `${launch.name} could not finish: ${message.replace(/[.?!]?$/, end => end || '.')}`
+    return resetsAtMs ? toLimitError(resetsAtMs, failure) : `${failure} Try again.`
+  }
   if (code === 'ENOENT')
     return unavailableMessage(
       'binary-missing',

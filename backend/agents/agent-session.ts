@@ -27,7 +27,7 @@ import { AgentFiles, type ToolFiles, toolFiles } from './agent-files.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
 import { AgentTurns, type TurnEnd } from './agent-turns.ts'
 import type { AgentSettings } from './config-options.ts'
-import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
+import { cleanTalk, namedArguments, SecretFilter } from '../hide-secrets.ts'
 import { offerAtAddress } from './mcp/program-address.ts'
 import { asInTerminal } from './own-settings.ts'
 import { findToolOfServer, OWN_SERVER } from './own-server.ts'
@@ -99,6 +99,8 @@ export class AgentSession {
   readonly id: string = randomUUID()
   readonly options: SessionOptions
   promptCapabilities: PromptCapabilities = {}
+  /** True if the agent takes more prompts within a running turn. */
+  takesSteering = false
   /** The last notification of each method, except for updates of the session. */
   private readonly notices = new Map<string, unknown>()
   private onNotice: (() => void) | undefined
@@ -251,6 +253,21 @@ export class AgentSession {
       return { reason: (response.stopReason as StopReason) ?? 'end_turn', usage: readUsage(response) }
     })
   }
+  /** True while the agent answers a prompt, or does what it has begun by itself. */
+  get isInTurn(): boolean {
+    return this.turns.isOpen
+  }
+  /**
+   * Adds a prompt to the running turn. The agent reads it after its current step. Returns false if the turn can't take it, for
+   * example because it has just ended: then the prompt has to be sent as usual.
+   */
+  async steer(prompt: ContentBlock[]): Promise<boolean> {
+    const { sessionId } = this
+    // Without this wish, the agent would begin a turn of its own with the prompt if none is running.
+    const _meta = { steering: { idleBehavior: 'promptRequired' } }
+    const { outcome } = await this.request('_session/steering', { sessionId, prompt, _meta })
+    return outcome === 'injected'
+  }
   /** True if the agent has begun something by itself that no turn shows yet. */
   get hasGoneOn(): boolean {
     return this.turns.isWaiting
@@ -388,11 +405,12 @@ export class AgentSession {
   }
 
   private async start({ cwd, mcpServers, known, settings, resume }: SessionRequest): Promise<void> {
-    const [{ agentCapabilities, agentInfo }] = await Promise.all([
+    const [{ _meta, agentCapabilities, agentInfo }] = await Promise.all([
       this.initialize(),
       this.options.loadPrices(),
     ])
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
+    this.takesSteering = (_meta as { steering?: { supported?: unknown } })?.steering?.supported === true
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
     // GitHub Copilot refuses MCP servers that are programs, although the protocol demands support for them. So these servers are

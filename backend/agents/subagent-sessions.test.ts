@@ -2,7 +2,7 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { HIDDEN } from '@shared/secret-words.ts'
 import { expect, test } from 'vitest'
-import { SecretFilter } from './hide-secrets.ts'
+import { SecretFilter } from '../hide-secrets.ts'
 import { SubagentSessions } from './subagent-sessions.ts'
 
 const KEY = 'sk-0123456789abcdef'

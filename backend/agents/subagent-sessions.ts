@@ -1,7 +1,7 @@
 import { type SessionUpdate, StateUpdate } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSubagent } from '@shared/ai/session-records.ts'
-import type { SecretFilter } from './hide-secrets.ts'
+import type { SecretFilter } from '../hide-secrets.ts'
 import { contentText } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 

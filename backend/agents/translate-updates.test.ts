@@ -2,7 +2,7 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
-import { SecretFilter } from './hide-secrets.ts'
+import { SecretFilter } from '../hide-secrets.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 
 beforeEach(() => void vi.useFakeTimers())

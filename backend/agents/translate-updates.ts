@@ -1,6 +1,6 @@
 import type { SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { SecretFilter } from './hide-secrets.ts'
+import type { SecretFilter } from '../hide-secrets.ts'
 import {
   contentText,
   shortenOutput,

@@ -222,6 +222,11 @@ export class BackgroundTasks {
     if (!task) throw new Error('This background task has ended already.')
     return task
   }
+  /** Returns the command of a running task. */
+  commandOf(id: string): string {
+    this.get(id)
+    return this.record.view.backgroundTasks.find(task => task.id === id)?.command ?? ''
+  }
   async stop(id: string): Promise<void> {
     const task = this.get(id)
     task.isStopped = true

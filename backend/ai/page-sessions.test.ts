@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { TestRepository } from '../git/test-repository.ts'
-import { askAboutForksBy } from '../git/trust.ts'
+import { askAboutFilesBy } from '../git/trust.ts'
 import { PageSessions } from './page-sessions.ts'
 import type { ThreadHost } from './thread.ts'
 
@@ -30,11 +30,13 @@ test("an agent that runs already asks before it goes on with a fork's files", as
     noteAnswer: async () => {},
   } as unknown as ThreadHost)
   onTestFinished(() => sessions.closeAll())
-  askAboutForksBy(async () => false)
+  askAboutFilesBy(async () => false)
   const id = sessions.create({ agentId: 'a', cwd: repo.cwd, purpose: 'default' } as AiSessionSpec)
   const ask = () => sessions.collect(id, { prompt: 'Run the tests.', timeoutMs: 20_000 })
   await ask()
-  repo.git('switch', '-q', '-c', 'fix')
+  repo.receive('refs/heads/fix')
+  repo.git('switch', '-q', 'fix')
+  repo.git('config', 'branch.fix.remote', 'origin')
   repo.git('config', 'branch.fix.merge', 'refs/pull/12/head')
   await expect(ask()).rejects.toThrow("you don't trust pull request #12")
 })

@@ -14,7 +14,7 @@ import { rulesForOpenCode } from '../agents/definitions/opencode-rules.ts'
 import { requireInRepository } from '../resolve-inside.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
-import { findUntrustedFork, requireTrustedFiles } from '../git/trust.ts'
+import { findUntrusted, requireTrustedFiles } from '../git/trust.ts'
 import { Interests } from '../clients.ts'
 import { buildPrompt, isCommand } from './build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
@@ -99,7 +99,7 @@ export class PageSessions {
     const session = this.get(id)
     if (session.agent?.isOpen) return
     const { agentId, projectRootPath, purpose } = session.spec
-    const isApart = !needsFiles(session.spec) && (await findUntrustedFork(session.spec.cwd)) !== null
+    const isApart = !needsFiles(session.spec) && (await findUntrusted(session.spec.cwd)) !== null
     const cwd = isApart ? homeFolder() : session.spec.cwd
     const isBound = hasNoTools({ ...session.spec, cwd })
     const plain = this.host.launch(agentId)

@@ -7,7 +7,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { TestRepository } from '../git/test-repository.ts'
-import { askAboutForksBy } from '../git/trust.ts'
+import { askAboutFilesBy, requireTrustedFiles } from '../git/trust.ts'
 import { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -139,10 +139,12 @@ test("an agent can be stopped while the person is asked whether they trust a for
   const repo = new TestRepository()
   onTestFinished(() => repo.remove())
   repo.commit('first')
-  repo.git('switch', '-q', '-c', 'fix')
+  await requireTrustedFiles(repo.cwd)
+  repo.receive('refs/heads/fix')
+  repo.git('switch', '-q', 'fix')
   repo.git('config', 'branch.fix.merge', 'refs/pull/12/head')
   const asked = new Promise<void>(done =>
-    askAboutForksBy(() => {
+    askAboutFilesBy(() => {
       done()
       return new Promise(() => {})
     }),

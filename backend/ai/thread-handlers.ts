@@ -209,7 +209,7 @@ export function createThreadHandlers(
       return null
     },
     async stop_ai_background_task({ threadId, taskId }) {
-      await threads.get(threadId).background.stop(taskId)
+      await threads.get(threadId).unprompted.stopCommand(taskId)
       return null
     },
     get_ai_background_task_output: async ({ threadId, taskId }) => ({

@@ -24,7 +24,13 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { createDebugValues, createSecretHider } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
-import { type NodeContext, type NodeResult, StepStopped, type Surroundings } from './run-context.ts'
+import {
+  type NodeContext,
+  type NodeResult,
+  StepStopped,
+  type Surroundings,
+  type Worktree,
+} from './run-context.ts'
 import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
 
 /** How long a run waits for a step that should have stopped. After that, the run ends without it. */
@@ -48,11 +54,6 @@ interface Place {
   apart: Set<string>
   /** The numbers of the loop passes in which a step runs, from the outermost in. For example "2.0". */
   path: string
-}
-/** A folder in which steps work on a project, in place of the project's own. */
-export interface Worktree {
-  projectId: string
-  folder: string
 }
 export interface RunRequest {
   automation: Automation

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Backend } from '../service.ts'
 import { openDatabase } from '../storage/database.ts'
-import { migrations } from '../storage/migrations.ts'
+import { migrations } from '../migrations.ts'
 import { listNotifications, notifyOfRun, STATE, withdrawState } from './notifications.ts'
 
 test('stopping a run that hangs leaves the message that another run has failed since', () => {

@@ -18,11 +18,15 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend } from '../service.ts'
-import type { Worktree } from './automation-run.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
 import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
 import type { ShellRequest, ShellResult } from './shell.ts'
 
+/** A folder in which steps work on a project, in place of the project's own. */
+export interface Worktree {
+  projectId: string
+  folder: string
+}
 /** Calls a command of any service in the backend, just as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
 

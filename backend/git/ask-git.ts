@@ -13,9 +13,21 @@ const run = promisify(execFile)
  * Asks git what has to be known before `runGit` may start it in a checkout. So only questions for which git runs none of the
  * repository's programs may be asked here.
  */
-export async function askGit({ gitDir }: GitFolders, ...args: readonly string[]): Promise<string> {
+export const askGit = (folders: GitFolders, ...args: readonly string[]): Promise<string> =>
+  askGitAbout(folders, '', ...args)
+
+/** Works like `askGit`, with a text that git reads from its standard input. */
+export async function askGitAbout(
+  { gitDir }: GitFolders,
+  input: string,
+  ...args: readonly string[]
+): Promise<string> {
   // Set when Orvo was started by a git hook, and would lead to another repository.
   const { GIT_COMMON_DIR: _, ...env } = personEnvironment()
   const options = { env, maxBuffer: Infinity, windowsHide: true }
-  return (await run('git', ['--git-dir', gitDir, ...args], options)).stdout
+  // Git would fail if the settings name a worktree that is elsewhere by now, as those of submodules do.
+  const asked = run('git', ['--git-dir', gitDir, '--work-tree', gitDir, ...args], options)
+  // Ignores write errors, because git may exit without reading its input.
+  asked.child.stdin?.on('error', () => {}).end(input)
+  return (await asked).stdout
 }

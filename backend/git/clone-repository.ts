@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
 import { resolveInside } from '../resolve-inside.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
-import { trustRepository } from './trust.ts'
+import { noteMadeRepository } from './trust.ts'
 import { GitError } from './git-error.ts'
 
 /** Time limit of a clone. It is six hours, because a large repository may come over a slow line. */
@@ -38,6 +38,6 @@ export async function cloneRepository({
     throw new GitError(`${name} is a link in ${parentDir}. Clone into another folder.`)
   await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   const path = join(folder, name)
-  trustRepository(path)
+  noteMadeRepository(path)
   return path
 }

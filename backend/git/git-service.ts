@@ -19,7 +19,7 @@ import { noteRename, noteSwitch } from './own-switches.ts'
 import { remoteStop, stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import { describeChangedSince } from './changes.ts'
-import { describeLeftBehind } from './submodules.ts'
+import { describeDevices, describeLeftBehind } from './submodules.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
 import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
@@ -48,7 +48,6 @@ export function createGitService(
     leaveWorktree,
     noteMerged,
     notePushed,
-    noteTrusted,
   }: {
     /** Returns the logins of the person's forge accounts that fit the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
@@ -67,8 +66,6 @@ export function createGitService(
     noteMerged: (path: string) => void
     /** Called after each push, so that the shown pull requests are read again. */
     notePushed: () => void
-    /** Called after a repository was trusted. Only from then on, its forge can be asked for what waits for the person. */
-    noteTrusted: () => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -173,16 +170,19 @@ export function createGitService(
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),
       revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
-        const { behind, changed } = await gitClient.run('commitChanges', request).catch((error: unknown) => {
-          if (reasonOf(error) === 'commitRefused') messages.keepRefused(request.cwd, request.message)
-          throw error
-        })
+        const { behind, changed, devices } = await gitClient
+          .run('commitChanges', request)
+          .catch((error: unknown) => {
+            if (reasonOf(error) === 'commitRefused') messages.keepRefused(request.cwd, request.message)
+            throw error
+          })
         messages.settle(request.cwd, request.message)
         const tellLeft = (what: string, message: string) => {
           backend.storageNotices.push({ title: `${what} was left out of the commit`, message })
           backend.emit('storage-notices:added', null)
         }
         if (behind.length) tellLeft('A submodule', describeLeftBehind(behind))
+        if (devices.length) tellLeft(devices[0]!, describeDevices(devices))
         if (changed.length) tellLeft('A changing file', describeChangedSince(changed))
         return null
       },
@@ -275,12 +275,6 @@ export function createGitService(
         return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
-      async trust_git_repository({ cwd }) {
-        await gitClient.run('trustRepository', cwd)
-        backend.emit('git:worktree-changed', { cwd, refsChanged: true })
-        noteTrusted()
-        return null
-      },
       watch_git_worktree(lease) {
         watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)

@@ -39,7 +39,6 @@ import { readPushTarget } from './push-target.ts'
 import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
-import { trustRepository } from './trust.ts'
 import { describeUnpublished } from './unpublished.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { hasArrived, noteArrived } from './worktrees/arrival.ts'
@@ -176,7 +175,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktreeFile,
     searchFiles,
     stopAtRemote,
-    trustRepository,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
     wouldMergeWorktree,

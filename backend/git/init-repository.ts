@@ -5,7 +5,7 @@ import { homeFolder, toRealPath } from '@system/places.ts'
 import { requireNotBare } from './bare-repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
-import { trustRepository } from './trust.ts'
+import { noteMadeRepository } from './trust.ts'
 
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
   await requireNotBare(cwd)
@@ -19,6 +19,6 @@ export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
       'This folder holds all that you own, so nothing was created: a repository here would take in your keys and photos. Make a folder for your project, and open that one.',
     )
   await runGit(cwd, ['init', '--quiet'])
-  trustRepository(cwd)
+  noteMadeRepository(cwd)
   return null
 }

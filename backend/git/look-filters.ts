@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findRepositoryFolder } from './branch-of-folder.ts'
-import { findCommand } from './fork-hooks.ts'
+import { findCommand } from './project-programs.ts'
 
 /** Commands that may compare files on the disk with those in git, and add none of them. */
 const LOOKS = /^(blame|diff|diff-files|diff-index|hash-object|ls-files|status)$/

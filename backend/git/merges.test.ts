@@ -36,6 +36,18 @@ function branchOff(): void {
   repo.commit('ours')
 }
 
+test('the end of a rebase names earlier words that stay in the stash, because newer ones are in their place', async () => {
+  branchOff()
+  repo.write('theirs', 'ours\n')
+  repo.commit('conflict')
+  repo.git('config', 'rebase.autoStash', 'true')
+  repo.write('notes', 'put aside')
+  await gitChanges.rebaseBranch({ cwd, onto: 'other' })
+  repo.write('notes', 'newer')
+  expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ stashed: ['notes'] })
+  expect([read('notes'), repo.git('show', 'stash@{0}:notes')]).toEqual(['newer', 'put aside'])
+})
+
 test.each([
   ['merge', 'pre-merge-commit', () => tasks.mergeBranch({ cwd, name: 'other', noFf: false })],
   ['rebase', 'prepare-commit-msg', () => tasks.rebaseBranch({ cwd, onto: 'other' })],

@@ -56,11 +56,11 @@ test.each([
   expect(await findPushTarget(repo.cwd, branch)).toMatchObject({ remote, ref: `refs/heads/${name}` })
 })
 
-test('a branch that follows a local one counts as unpublished', async () => {
+test('a branch that follows a local one is compared with that, and counts as unpublished', async () => {
   const { cwd } = repo
   repo.git('switch', '-q', '--create', 'local', '--track', 'main')
   repo.commit('second')
-  const unpublished = { upstream: null, ahead: 0 }
+  const unpublished = { upstream: null, ahead: 1 }
   expect((await readWorktree({ cwd }))!.summary).toMatchObject(unpublished)
   expect((await listBranches({ cwd })).find(({ current }) => current)).toMatchObject(unpublished)
 })

@@ -22,6 +22,17 @@ export async function setPushRemote({ cwd, remote }: { cwd: string; remote: stri
   return null
 }
 
+/**
+ * Has a remote's branch fetched from now on, where a clone of a single branch (`--depth 1`) leaves out all others. Git would never know
+ * of the pushed branch then, and refuse to pull from it.
+ */
+async function fetchToo(root: string, remote: string, ref: string): Promise<void> {
+  const settings = await runGit(root, ['config', '--get-all', `remote.${remote}.fetch`], { goodCodes: [1] })
+  const isFetched = settings.split('\n').some(refs => refs.includes('*') || refs.includes(`${ref}:`))
+  const branch = ref.replace(/^refs\/heads\//, '')
+  if (settings && !isFetched) await runGit(root, ['remote', 'set-branches', '--add', remote, branch])
+}
+
 /** Pushes a branch to the place that `findPushTarget` names. Refuses to bring back commits that others dropped there. */
 export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<void> {
   const { remote, ref, tracked, isNew } = await findPushTarget(root, branch)
@@ -30,6 +41,7 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
     if (isNew) await runGit(root, ['branch', `--set-upstream-to=${tracked}`, branch]).catch(() => {})
     throw droppedError((await currentBranch(root)) === branch ? null : branch)
   }
+  if (tracked) await fetchToo(root, remote, ref)
   const own = `refs/heads/${branch}`
   const options = [...(isNew ? ['--set-upstream'] : []), ...(await readPushOptions(root))]
   const args = ['push', '--quiet', ...options, '--', remote, `${own}:${ref}`]

@@ -2,6 +2,8 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { nameFew, pluralizeCount } from '@shared/count-text.ts'
+import { fileNameOf } from '@shared/paths.ts'
+import { isDeviceName } from '@system/places.ts'
 import { currentBranch } from './current-branch.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
 import { exactPath, findCommit, type Repository } from './repository.ts'
@@ -98,7 +100,7 @@ async function record(
     const listNew = async (...where: readonly string[]) => {
       const paths = await list(['--others', '--exclude-standard', ...where])
       // Leaves out nested repositories, whose paths end with a slash.
-      return paths.filter(path => !path.endsWith('/'))
+      return paths.filter(path => !path.endsWith('/') && !isDeviceName(fileNameOf(path)))
     }
     const add = (paths: string[]) => {
       const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']

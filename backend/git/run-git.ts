@@ -9,13 +9,14 @@ import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-tr
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { ownTurn } from '../own-turn.ts'
-import { findHead } from './branch-of-folder.ts'
+import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
-import { findCommand, withoutForksHooks } from './fork-hooks.ts'
 import { explain, GitError } from './git-error.ts'
 import { withLookFilters } from './look-filters.ts'
+import { findCommand, withTrustedPrograms } from './project-programs.ts'
 import { remoteStop } from './remote-stops.ts'
 import { findWorktreeLoss, isTrusted, isTrustedGitDir } from './trust.ts'
+import { noteMade } from './whose-commits.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -49,13 +50,21 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
-    LC_ALL: 'C.UTF-8',
+    // Git's messages are read, so they have to be English. Older versions of macOS lack the plain language.
+    LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8',
     LANGUAGE: '',
     ...extra,
   }
   for (const name of [...ELSEWHERE, STARTED_IN]) if (!(name in extra)) delete env[name]
   return env
 }
+
+/**
+ * Without a name in its settings, git on macOS makes up an author from the names of the account and the computer. People who have told
+ * their address only in a variable would be refused as well, so their git may go on.
+ */
+const neverMadeUp = ({ EMAIL, GIT_AUTHOR_EMAIL }: NodeJS.ProcessEnv) =>
+  EMAIL || GIT_AUTHOR_EMAIL ? [] : ['-c', 'user.useConfigOnly=true']
 
 const OWN_SETTINGS = [
   // Git's autostash removes changed files a while after reading them, and loses what an agent writes in between. Without it, git
@@ -200,8 +209,9 @@ async function startGit(
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
-      const all = ['-C', cwd, ...own, ...settings, ...args]
-      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
+      const environment = gitEnvironment(given)
+      const all = ['-C', cwd, ...own, ...neverMadeUp(environment), ...settings, ...args]
+      const options = { env: environment, isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         // `git switch` reports success all the same when it couldn't write or delete a file.
         const isPart = command === 'switch' && WAS_WRITING.test(stderr.toString())
@@ -243,6 +253,9 @@ export async function requireTrust(cwd: string, gitDir?: string): Promise<void> 
 /** Commands that create a repository. They don't read the settings of one around the folder. */
 const CREATES_REPOSITORY = /^(clone|init)$/
 
+/** Commands that return a commit which no branch has yet. */
+const MAKES_COMMITS = /^(commit-tree|stash create) /
+
 /** Runs git without a shell, without prompts and with English messages, and returns its output. */
 export async function runGitBytes(
   cwd: string,
@@ -251,13 +264,18 @@ export async function runGitBytes(
 ): Promise<Buffer> {
   if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
   await requireTrust(cwd, options.env?.GIT_DIR)
-  const run = withoutForksHooks(cwd, args, hooks =>
-    withLookFilters(cwd, args, options.env, storage => startGit(cwd, args, options, [...hooks, ...storage])),
+  const run = withTrustedPrograms(cwd, args, settings =>
+    withLookFilters(cwd, args, options.env, storage =>
+      startGit(cwd, args, options, [...settings, ...storage]),
+    ),
   )
-  return await run.catch((error: KnownError) => {
+  const output = await run.catch((error: KnownError) => {
     // Callers read git's output in each error, also where the person didn't let git start.
     throw error instanceof GitError ? error : new GitError(error.message, error.reason)
   })
+  if (MAKES_COMMITS.test(args.join(' ')))
+    noteMade({ commonDir: findRepositoryFolder(cwd) }, output.toString().trim())
+  return output
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {

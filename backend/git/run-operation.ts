@@ -271,15 +271,15 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const undo = async (): Result => {
     if (isRebaseSkipped) return await run(...(await goOnWithRebase(repository, '--skip')))
     if (step === 'skip') return await run(COMMANDS[kind], '--skip')
-    await undoOperation(repository, COMMANDS[kind])
-    return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
+    const stashed = await undoOperation(repository, COMMANDS[kind])
+    return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }), stashed }
   }
   const result = await undo().catch(async (error: GitError) => {
     if (!kept || (await forgetKept(repository.root, kept))) throw error
     throw tellMore(error, 'What was written since the conflicts is in the latest stash.')
   })
   const isNeeded = kept && !(await forgetKept(repository.root, kept))
-  return { ...result, stashed: isNeeded ? kept.files : [] }
+  return { ...result, stashed: [...(isNeeded ? kept.files : []), ...(result.stashed ?? [])] }
 }
 export const continueOperation = (request: Control) => control(request, 'continue')
 export const skipOperation = (request: Control) => control(request, 'skip')

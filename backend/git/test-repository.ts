@@ -4,8 +4,6 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { toRealPath } from '@system/places.ts'
-import { aroundEach } from 'vitest'
-import { inOneCommand } from './locate-repository.ts'
 import { trustRepository } from './trust.ts'
 
 const CONFIG = `[core]
@@ -17,9 +15,6 @@ const CONFIG = `[core]
 	name = Test
 	email = test@example.com
 `
-
-// Each test runs like one command, so that a repository is located only once.
-aroundEach(run => inOneCommand(run))
 
 export class TestRepository {
   /** A real path, as all folders have one once they are known to the backend. */
@@ -51,6 +46,15 @@ export class TestRepository {
     this.git('add', '--all')
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
+  }
+  /** Makes a commit with all files of the checkout, which arrives as if it were fetched: nothing here has made it. */
+  receive(ref: string): string {
+    this.git('add', '--all')
+    const made = ['-c', 'user.name=Alice', 'commit-tree', '-p', 'HEAD', '-m', 'theirs']
+    const commit = this.git(...made, this.git('write-tree').trim()).trim()
+    this.git('update-ref', ref, commit)
+    this.git('reset', '-q', '--hard')
+    return commit
   }
   /** Says yes for the person to a repository that a test has made, by default to this one. */
   trust(cwd = this.cwd): void {

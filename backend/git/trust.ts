@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
@@ -7,7 +16,7 @@ import { whenAnswering } from '../answering-folders.ts'
 import { dataFolder } from '../data-folder.ts'
 import type { GitFolders } from './ask-git.ts'
 import { findGitDir, followFile } from './branch-of-folder.ts'
-import { findFork } from './fork-branches.ts'
+import { findStranger, noteOwn } from './whose-commits.ts'
 
 /** A `.git` and the folder to which it leads. They differ if `.git` is a file or a link, as in worktrees and submodules. */
 interface Checkout {
@@ -87,18 +96,26 @@ function isTrustedCheckout(checkout: Checkout): boolean {
   const outer = findOuter(checkout)
   return outer !== null && isTrustedCheckout(outer)
 }
-/** Tells if git may run in a folder: Orvo made the repository there, or the person trusts it, or there is none. */
+/** Tells if git may run in a folder: Orvo made or cloned the repository there, or the person trusts it, or there is none. */
 export function isTrusted(folder: string): boolean {
   const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
   return !checkout || isTrustedCheckout(checkout)
 }
-/** Lets git run in the repository to which a folder belongs, and in all its worktrees. */
-export function trustRepository(folder: string): void {
+/** Lets git run in the repository to which a folder belongs, and in all its worktrees. Returns the folder that these share. */
+function noteRepository(folder: string): string | null {
   const checkout = findCheckout(resolveLinks(folder))
-  if (!checkout) return
+  if (!checkout) return null
   const { link, gitDir } = checkout
+  const commonDir = followFile(gitDir, 'commondir') ?? gitDir
   noteTrust(recordOf(gitDir, link), link)
-  noteTrust(recordOf(followFile(gitDir, 'commondir') ?? gitDir), link)
+  noteTrust(recordOf(commonDir), link)
+  return commonDir
+}
+/** Writes down that the person trusts the repository to which a folder belongs, or a project outside of any. */
+export function trustRepository(folder: string): void {
+  const commonDir = noteRepository(folder)
+  if (commonDir) rmSync(recordOf(commonDir, CLONED), { force: true })
+  else noteTrust(recordOf(findProject(folder) ?? folder), folder)
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
@@ -109,13 +126,27 @@ export function hasMoved(from: string, to: string): boolean {
 }
 /** Keeps the trust in a repository whose folder was moved. */
 export function keepTrust(from: string, to: string): void {
-  if (hasMoved(from, to)) trustRepository(to)
+  if (hasMoved(from, to)) noteRepository(to)
 }
 
-/** A question to the person: may programs of a fork run, such as its hooks, scripts and settings of agents? */
-export interface ForkQuestion {
-  /** Tells whose files these are, such as "pull request #12 from alice/shop". */
-  fork: string
+/** The text in place of a `.git` in records about a whole repository. */
+const CLONED = 'cloned by Orvo'
+const OWN_COMMITS = 'own commits'
+/**
+ * Lets git work in a repository that Orvo has just cloned or created. Its settings are harmless, as git has written them here, but the
+ * person may not have answered yet for the files.
+ */
+export function noteMadeRepository(folder: string): void {
+  const isEmpty = readdirSync(folder).every(name => name === '.git')
+  if (isEmpty || existsSync(recordOf(folder))) return trustRepository(folder)
+  noteTrust(recordOf(join(resolveLinks(folder), '.git'), CLONED), folder)
+  noteRepository(folder)
+}
+
+/** A question to the person: may the files of somebody else run, such as their hooks, scripts and settings of agents? */
+export interface TrustQuestion {
+  /** Tells whose files these are, such as "pull request #12 from alice/shop". Null for a whole repository or project. */
+  fork: string | null
   /** The folder in which something is to start. */
   folder: string
   /** The branch or commit whose files are about to come there. Programs that run in the folder would take them up. */
@@ -123,63 +154,105 @@ export interface ForkQuestion {
   /** True if git's hooks would run these files at once, also where nothing else does. */
   runsHooks?: boolean
 }
-export interface UntrustedFork extends ForkQuestion, GitFolders {
+export interface UntrustedFiles extends TrustQuestion, GitFolders {
   /** The checkout's own folder. */
   root: string
-  /** The file whose existence records the person's yes. */
-  record: string
+  /** Writes down the person's yes. */
+  accept: () => void
 }
-/**
- * Finds the fork from which a folder's files came, if the person hasn't allowed yet that they run. The yes to a repository isn't
- * for them, because anybody can open a pull request. `start` is the branch or commit that is about to be checked out there.
- */
-export async function findUntrustedFork(folder: string, start?: string): Promise<UntrustedFork | null> {
-  await whenAnswering(folder)
-  const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
-  if (!checkout) return null
-  const { gitDir, link } = checkout
-  const folders = { gitDir, commonDir: followFile(gitDir, 'commondir') ?? gitDir }
-  const found = { ...folders, folder, root: dirname(link) }
-  const fork = await findFork(folders, start)
-  if (fork) {
-    const record = recordOf(folders.commonDir, fork)
-    return existsSync(record) ? null : { ...found, fork, record }
-  }
-  // The fork's files name the repository and the commit of each submodule.
-  const outer = findOuter(checkout)
-  const around = outer && (await findUntrustedFork(dirname(outer.link)))
-  return around && { ...around, ...found }
-}
-
 /** True if the person trusts the files, false if they refuse, and null if nothing would run them. */
-export type TrustInFork = boolean | null
-type AskPerson = (question: ForkQuestion) => Promise<TrustInFork>
+export type TrustInFiles = boolean | null
+type AskPerson = (question: TrustQuestion) => Promise<TrustInFiles>
+/** Returns the folder of the project to which a folder belongs. */
+type FindProject = (folder: string) => string | undefined
 // A process that can't reach the person starts nothing there. What it checks out waits until something else starts.
 let askPerson: AskPerson = ({ runsHooks, start }) =>
   Promise.resolve(start === undefined || runsHooks ? false : null)
-/** Sets how this process reaches the person. */
-export function askAboutForksBy(ask: AskPerson): void {
+let findProject: FindProject = () => undefined
+/** Sets how this process reaches the person, and how it learns which folders are projects. */
+export function askAboutFilesBy(ask: AskPerson, find: FindProject = () => undefined): void {
   askPerson = ask
+  findProject = find
 }
-/** Questions that wait for an answer. What else is to start there waits for the same one. */
-const asked = new Map<string, Promise<TrustInFork>>()
 
-export async function askAboutFiles(folder: string, start?: string, runsHooks = false): Promise<TrustInFork> {
-  const found = await findUntrustedFork(folder, start)
-  if (!found) return null
-  const { fork, record } = found
-  const key = `${record} ${start} ${runsHooks}`
-  const answer =
-    asked.get(key) ?? askPerson({ fork, folder, start, runsHooks }).finally(() => asked.delete(key))
+/** Tells if the person has answered for the files of a project outside of any repository. */
+function isTrustedProject(folder: string): boolean {
+  const project = findProject(folder)
+  if (!project || !existsSync(project) || existsSync(recordOf(project))) return true
+  // An empty folder has nobody's files, and what comes there next is made here.
+  const isEmpty = !readdirSync(project).length
+  if (isEmpty) noteTrust(recordOf(project), project)
+  return isEmpty
+}
+/** Tells if the person has said yes to the repository or project of a folder. */
+export function isAnsweredFor(folder: string): boolean {
+  const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
+  if (!checkout) return isTrustedProject(folder)
+  const { gitDir } = checkout
+  return (
+    isTrustedCheckout(checkout) && !existsSync(recordOf(followFile(gitDir, 'commondir') ?? gitDir, CLONED))
+  )
+}
+
+/**
+ * Finds out whose files a folder has, if the person hasn't allowed yet that they run. A yes to the repository is for what came from
+ * where the person works, and not for pull requests and forks. `start` is the branch or commit that is about to be checked out there.
+ */
+export async function findUntrusted(
+  folder: string,
+  { start, isLook }: { start?: string | undefined; isLook?: boolean } = {},
+): Promise<UntrustedFiles | null> {
+  await whenAnswering(folder)
+  const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
+  const { gitDir, link } = checkout ?? { gitDir: folder, link: join(folder, '.git') }
+  const commonDir = followFile(gitDir, 'commondir') ?? gitDir
+  const found = { gitDir, commonDir, folder, root: dirname(link), start }
+  if (!isAnsweredFor(folder)) return { ...found, fork: null, accept: () => trustRepository(folder) }
+  if (!checkout) return null
+  const own = recordOf(commonDir, OWN_COMMITS)
+  const stranger = await findStranger(found, own, { start, isLook })
+  if (stranger) {
+    const { commit } = stranger
+    const fork = stranger.fork ?? `the commit ${commit.slice(0, 8)}`
+    const record = recordOf(commonDir, fork)
+    const accept = () => {
+      noteTrust(record, fork)
+      noteOwn(own, { [fork]: commit })
+    }
+    return existsSync(record) ? null : { ...found, fork, accept }
+  }
+  // The outer repository's files name the repository and the commit of each submodule.
+  const outer = findOuter(checkout)
+  const around = outer && (await findUntrusted(dirname(outer.link)))
+  return around && { ...around, ...found }
+}
+
+/** Questions that wait for an answer. What else is to start there waits for the same one. */
+const asked = new Map<string, Promise<TrustInFiles>>()
+
+/** Asks first about the repository, and then about a stranger's commits in it. */
+export async function askAboutFiles(
+  folder: string,
+  start?: string,
+  runsHooks = false,
+): Promise<TrustInFiles> {
+  const found = await findUntrusted(folder, { start })
+  if (!found) return true
+  const { accept, commonDir, fork, root } = found
+  const key = JSON.stringify([commonDir, fork, start, runsHooks])
+  // A yes to a repository is for all of its folders.
+  const question = { fork, folder: fork === null ? root : folder, start, runsHooks }
+  const answer = asked.get(key) ?? askPerson(question).finally(() => asked.delete(key))
   asked.set(key, answer)
   const isTrusted = await answer
-  if (isTrusted) noteTrust(record, fork)
-  return isTrusted
+  if (!isTrusted) return isTrusted
+  accept()
+  return fork === null ? await askAboutFiles(folder, start, runsHooks) : true
 }
 /**
- * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. If they came from
- * a fork, it waits for the person's yes, once for each pull request, and throws if they refuse. `start` is the branch or commit
- * whose files are about to come there, and `runsHooks` tells if git's hooks would run them.
+ * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. It waits for the
+ * person's yes, once for each repository and each stranger's branch or pull request, and throws if they refuse. `start` is the branch or
+ * commit whose files are about to come there, and `runsHooks` tells if git's hooks would run them.
  */
 export async function requireTrustedFiles(
   folder: string,
@@ -187,7 +260,7 @@ export async function requireTrustedFiles(
   runsHooks?: boolean,
 ): Promise<void> {
   if ((await askAboutFiles(folder, start, runsHooks)) !== false) return
-  const fork = (await findUntrustedFork(folder, start))?.fork ?? 'these files'
+  const fork = (await findUntrusted(folder, { start }))?.fork ?? `the files in ${basename(folder)}`
   const what = start === undefined ? 'started' : 'changed'
   throw new KnownError(`Nothing was ${what}, because you don't trust ${fork}.`, 'stopped')
 }

@@ -90,8 +90,11 @@ export async function hasOpenSteps({ gitDir, root }: Repository): Promise<boolea
   // Before the first step, git leaves the branch and checks out the commit that the rebase goes on from.
   return (await currentBranch(root)) !== null || (await findCommit(root, 'HEAD')) !== onto!.trim()
 }
-/** Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. */
-async function undoRebase(repository: Repository): Promise<void> {
+/**
+ * Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. Returns the files
+ * whose changes autostash had set aside, if they are still in the latest stash.
+ */
+async function undoRebase(repository: Repository): Promise<string[]> {
   const { gitDir, root } = repository
   const read = async (name: string) => {
     for (const folder of ['rebase-merge', 'rebase-apply']) {
@@ -103,7 +106,7 @@ async function undoRebase(repository: Repository): Promise<void> {
   const [start = '', place = '', stash] = await Promise.all(['orig-head', 'head-name', 'autostash'].map(read))
   if (!start) {
     await runGit(root, ['rebase', '--abort'], OPTIONS)
-    return
+    return []
   }
   const branch = place.startsWith('refs/heads/') ? place : null
   // A rebase works without a branch. With one checked out, its steps are still open, or the person has left it for that branch. A
@@ -123,16 +126,28 @@ async function undoRebase(repository: Repository): Promise<void> {
   // `git rebase --quit` has moved the changes that autostash set aside to the list of stashes. They stay there if they can't be
   // restored, and where another branch was checked out since.
   const isOtherBranch = !isOpen && current !== null && `refs/heads/${current}` !== branch
-  if (stash && !isOtherBranch) await popStash({ cwd: root, stashId: stash }).catch(() => {})
+  const isBack =
+    !stash ||
+    (!isOtherBranch &&
+      (await popStash({ cwd: root, stashId: stash }).then(
+        () => true,
+        () => false,
+      )))
+  if (isBack) return []
+  const names = await runGit(root, ['diff', '--name-only', '--no-renames', '-z', `${stash}^1`, stash])
+  return names.split('\0').filter(Boolean)
 }
-export async function undoOperation(repository: Repository, command: string): Promise<void> {
+/** Aborts an operation. Returns files whose earlier changes are only in the latest stash now. */
+export async function undoOperation(repository: Repository, command: string): Promise<string[]> {
   const { root } = repository
   // Updates the file times in the index. Otherwise, git would take a file for changed that was rewritten with the same text.
   // If another program has locked the index, the next command says so.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1, 128] })
   const undone =
-    command === 'rebase' ? undoRebase(repository) : resetFiles(repository, 'HEAD', [command, '--abort'])
-  await undone.catch(explainRefusedUndo)
+    command === 'rebase'
+      ? undoRebase(repository)
+      : resetFiles(repository, 'HEAD', [command, '--abort']).then(() => [])
+  return await undone.catch(explainRefusedUndo)
 }
 
 /**
@@ -166,7 +181,9 @@ export async function beginOperation(
   const isRebase = args[0] === 'rebase' || args.some(arg => /^--rebase(=|$)/.test(arg))
   if (target) await requireNothingOverwritten(repository, target, { isRebase })
   const before = await findCommit(root, 'HEAD')
-  const kept = /^(merge|pull)$/.test(args[0]!) ? await recordChanges(repository) : null
+  // To move a branch forward, git leaves uncommitted changes where they are.
+  const setsAside = /^(merge|pull)$/.test(args[0]!) && !args.includes('--ff-only')
+  const kept = setsAside ? await recordChanges(repository) : null
   try {
     await runGit(root, args, options)
   } catch (fault) {

@@ -1,6 +1,6 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import { SecretFilter } from '../agents/hide-secrets.ts'
+import { SecretFilter } from '../hide-secrets.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import type { Documents } from '../storage/documents.ts'
 import { isRecords } from '../workspace/change-for-others.ts'

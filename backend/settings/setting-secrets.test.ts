@@ -2,7 +2,7 @@ import type { AutomationGraph } from '@shared/automations/records.ts'
 import { restoreHiddenTexts } from '@shared/automations/hidden-texts.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { expect, it } from 'vitest'
-import { SecretFilter } from '../agents/hide-secrets.ts'
+import { SecretFilter } from '../hide-secrets.ts'
 import { listGraphSecrets, listSettingSecrets } from './setting-secrets.ts'
 
 const graphOf = (...datas: object[]) =>

@@ -3,7 +3,7 @@ import { mergeSettings } from '@shared/settings/merge-settings.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import type { Documents } from '../storage/documents.ts'
-import { setLaunchAtLogin } from '../app/launch-at-login.ts'
+import { setLaunchAtLogin } from './launch-at-login.ts'
 import { hideFromDevices, mergeFromDevice } from './device-settings.ts'
 import { settingsFileHandlers } from './settings-files.ts'
 

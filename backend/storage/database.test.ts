@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { databasePath, openDatabase } from './database.ts'
-import { migrations } from './migrations.ts'
+import { migrations } from '../migrations.ts'
 import { repairDatabase } from './repair.ts'
 
 let folder: string

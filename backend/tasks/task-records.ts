@@ -120,6 +120,15 @@ export class TaskRecords {
     }
     return tasks
   }
+  /** Reads all tasks again after stored paths were replaced. Those in a moved worktree would seem to have lost it. */
+  followMoves(): void {
+    for (const [projectId, before] of [...this.cache]) {
+      this.cache.delete(projectId)
+      const tasks = [...this.tasksOf(projectId).values()]
+      const changed = tasks.filter(task => !isDeepStrictEqual(task, before.get(task.id)))
+      this.tellTasks(projectId, before, changed, [])
+    }
+  }
   find(taskId: string): Task | undefined {
     const projectId = this.store.projectOf(taskId)
     return projectId === undefined ? undefined : this.tasksOf(projectId).get(taskId)

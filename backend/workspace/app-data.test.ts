@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Project, SavedDashboard } from '@shared/contract/workspace.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
-import { migrations } from '../storage/migrations.ts'
+import { migrations } from '../migrations.ts'
 import { changeAppData, findProject, listProjects, putPart, putProject, readPart } from './app-data.ts'
 
 let folder: string

@@ -50,6 +50,8 @@ interface GuestWish {
   url: string
   userGesture: boolean
   hasOpener: boolean
+  /** The wish comes from a frame that shows another site than the page. */
+  isOfOtherSite: boolean
 }
 
 const ATTACH_MS = 10_000
@@ -187,10 +189,12 @@ export class BrowserViewRegistry {
       fail('Page crashed: its process ended')
       tellState()
     })
-    hear('openUrl', ({ url, userGesture, hasOpener }: GuestWish) => {
+    hear('openUrl', ({ url, userGesture, hasOpener, isOfOtherSite }: GuestWish) => {
       if (!isPopupUrl(url)) return
       const isArtifact = guest.partition === ARTIFACT_PARTITION
       const isOver = hasOpener && !isArtifact && !view.opener && !view.opened
+      // Such a frame, perhaps an advertisement, must not replace the page around it.
+      if (isOfOtherSite && !isOver) return
       view.opening = { url, isOver }
       if (isArtifact) {
         if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })

@@ -54,6 +54,8 @@ export class Guest implements GuestPage {
   private origin = ''
   /** The local file to which the page was navigated by a person or agent, and not by a page. */
   ledTo = ''
+  /** Address from which the document was loaded. The page can change the one that `state` tells, but not this. */
+  loadedFrom = ''
   private readonly frames = new Set<string>()
   /** Time of the last click or key in the page; for artifacts only those in their own frames. */
   private pressedAt = -Infinity
@@ -107,22 +109,19 @@ export class Guest implements GuestPage {
       this.refresh()
     })
     session.on('Page.frameNavigated', ({ frame }) => {
-      const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
+      const { id: frameId, ...loaded } = frame as { id: string; url: string; unreachableUrl?: string }
       this.isKept = false
       if (frameId !== targetId) return
       this.mayGo = false
       // The question was about a navigation that this one has overtaken.
       this.endOwnDialog()
-      this.change({ lost: Boolean(unreachableUrl), written: false, blockedSites: undefined })
+      this.change({ lost: Boolean(loaded.unreachableUrl), written: false, blockedSites: undefined })
       this.ledTo = ''
+      this.loadedFrom = schemeAddressOf(loaded.url)
       this.refresh()
-      if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
+      if (loaded.unreachableUrl) this.tellFailure(loaded.unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
-    session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
-      const hasOpener = !(windowFeatures as string[]).includes('noopener')
-      this.wantsToOpen(String(url), Boolean(userGesture), hasOpener)
-    })
     let isLeaving = false
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
       // The browser lets embedded pages go without waiting for an answer. `mayLeave` asks instead.
@@ -217,8 +216,10 @@ export class Guest implements GuestPage {
   }
   private followFrames(session: BrowserSession): void {
     // A window without a click doesn't take back the wish: the page may open several at once, and the click counts for the first.
-    session.on('Page.windowOpen', ({ userGesture, windowFeatures }) => {
-      if (userGesture && !(windowFeatures as string[]).includes('noopener')) this.windowWanted = true
+    session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
+      const hasOpener = !(windowFeatures as string[]).includes('noopener')
+      if (userGesture && hasOpener) this.windowWanted = true
+      this.wantsToOpen(String(url), Boolean(userGesture), hasOpener, session !== this.session)
     })
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -228,10 +229,10 @@ export class Guest implements GuestPage {
   }
 
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
-  wantsToOpen(url: string, userGesture = true, hasOpener = false): void {
+  wantsToOpen(url: string, userGesture = true, hasOpener = false, isOfOtherSite = false): void {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
     const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
-    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener })
+    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, hasOpener, isOfOtherSite })
   }
   keepSessionCookies(): Promise<void> {
     return keepSessionCookies(this.session)

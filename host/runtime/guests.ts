@@ -120,7 +120,7 @@ export class GuestPages {
   isLedToFile(frame: string, url: string): boolean {
     const guest = this.byTarget.get(frame)
     if (guest) return guest.ledTo === url
-    const page = this.around(frame)?.state().url ?? ''
+    const page = this.around(frame)?.loadedFrom ?? ''
     return page.startsWith(FILE_ORIGIN) && schemeAddressOf(url).startsWith(new URL('.', page).href)
   }
   /** Whether a frame may load another document now. Asks the person if that would lose something. */

@@ -48,6 +48,8 @@ export interface GitLinkedWorktree {
   pullRequestRepo: string | null
   pullRequestPush: PullRequestPush | null
   pullRequestBehind: boolean
+  /** The upstream whose newer commits the work doesn't have, because the branch on which it began had others of its own. */
+  beganApartFrom?: string
 }
 
 export interface GitStatus {
@@ -291,10 +293,11 @@ export interface GitCommands {
   stop_git_remote: Command<{ place: string }, null>
   /** Returns the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
-  /** Lets git run in a repository that Orvo didn't create. Its settings and hooks can start programs. */
+  /** Lets git, agents and scripts run in a project that others may have written. */
   trust_git_repository: Command<{ cwd: string }, null>
-  list_fork_questions: Command<null, OpenForkQuestion[]>
-  answer_fork_question: Command<{ id: string; isTrusted: boolean }, null>
+  list_trust_questions: Command<null, OpenTrustQuestion[]>
+  /** `withOthers` also trusts the other projects that the question names. */
+  answer_trust_question: Command<{ id: string; isTrusted: boolean; withOthers?: boolean }, null>
   /** Reports changes until the lease is returned, or hasn't been renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
@@ -367,17 +370,21 @@ export interface GitCommands {
   >
 }
 
-/** Something waits for the person's yes before it runs files of a fork. */
-export interface OpenForkQuestion {
+/** Something waits for the person's yes before it runs files that others may have written. */
+export interface OpenTrustQuestion {
   id: string
-  /** Tells whose files these are, such as "pull request #12 from alice/shop". */
-  fork: string
+  /** Tells whose files these are, such as "pull request #12 from alice/shop". Null for a whole project. */
+  fork: string | null
+  /** Name of the project or folder. */
+  name: string
+  /** Names of all other projects for which the person hasn't answered yet, if this is about one. */
+  others: string[]
 }
 
 export interface GitEvents {
   /** Without `refsChanged`, only files changed. */
   'git:worktree-changed': { cwd: string; refsChanged?: boolean }
   /** All questions that are open now. */
-  'git:fork-questions': { questions: OpenForkQuestion[] }
+  'git:trust-questions': { questions: OpenTrustQuestion[] }
   'git:commit-message-draft': { key: string; text: string }
 }

@@ -112,10 +112,15 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
-test('a run whose agent was refused something goes on only when the person says how', async () => {
+test.each([
+  ['Reject', { action: 'accept', optionId: 'no' }],
+  ['Cancel request', { action: 'cancel' }],
+] as const)('after “%s”, a run goes on only when the person says how', async (_, answer) => {
   const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
   const thread = await asked(run)
-  await thread.answer('no')
+  const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
+  const request = { sessionId: thread.threadId, requestId: pendingPermissions[0]!.requestId, answers: {} }
+  await backend.invoke('respond_ai_pending_input', { ...request, ...answer })
   await thread.until(({ nextStep }) => nextStep?.blocked === true)
   expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
   await thread.send('say It stays as it is.')

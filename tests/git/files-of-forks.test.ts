@@ -9,15 +9,19 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
-const git = (...args: string[]) => execFileSync('git', ['-C', project, ...args])
+const git = (...args: string[]) => execFileSync('git', ['-C', project, ...args], { encoding: 'utf8' }).trim()
 
 /** A project on the branch of a stranger's pull request, as `gh pr checkout` leaves it. */
 async function receivePull(): Promise<AppData['projects'][0]> {
-  git('init', '--quiet', '--initial-branch=fix')
+  git('init', '--quiet', '--initial-branch=main')
   git('config', 'user.name', 'Ada')
   git('config', 'user.email', 'ada@example.com')
+  git('commit', '--quiet', '--allow-empty', '--message=Own')
+  // A fetched commit is one that nothing here has made.
+  git('branch', 'fix', git('commit-tree', '-p', 'main', '-m', 'Theirs', 'main^{tree}'))
   git('config', 'branch.fix.remote', 'https://example.com/mallory/shop.git')
   git('config', 'branch.fix.merge', 'refs/heads/fix')
+  git('switch', '--quiet', 'fix')
   git('config', 'core.hooksPath', 'hooks')
   mkdirSync(join(project, 'hooks'))
   writeFileSync(join(project, 'hooks', 'pre-commit'), '#!/bin/sh\ntouch "$PWD/../ran"\n')
@@ -89,16 +93,47 @@ test.each<[string, (pulled: AppData['projects'][0]) => Promise<unknown>]>([
   const ran = join(folder, 'ran')
   for (const isTrusted of [false, true]) {
     const started = start(pulled).catch(() => {})
-    const list = () => backend.invoke('list_fork_questions', null)
+    const list = () => backend.invoke('list_trust_questions', null)
     await expect.poll(list).toMatchObject([{ fork: 'the branch fix from mallory/shop' }])
     expect(existsSync(ran)).toBe(false)
     const [question] = await list()
-    await backend.invoke('answer_fork_question', { id: question!.id, isTrusted })
+    await backend.invoke('answer_trust_question', { id: question!.id, isTrusted })
     await started
   }
   await expect.poll(() => existsSync(ran)).toBe(true)
-  expect(await backend.invoke('list_fork_questions', null)).toEqual([])
+  expect(await backend.invoke('list_trust_questions', null)).toEqual([])
 })
+
+test.each(['unpacked', 'cloned'])(
+  'nothing of a project that was %s runs before the person trusts it, and one yes is enough',
+  async kind => {
+    backend.trustsProjects = false
+    writeFileSync(join(project, 'notes.txt'), 'one\n')
+    let path = project
+    if (kind === 'cloned') {
+      git('init', '--quiet', '--initial-branch=main')
+      git('add', '--all')
+      git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '--message=First')
+      path = await backend.invoke('clone_git_repository', { url: project, parentDir: join(folder, 'code') })
+      // Git works there already.
+      const { summary } = (await backend.invoke('get_git_repo_snapshot', { cwd: path, limit: 1 }))!
+      expect(summary.branch).toBe('main')
+    }
+    await backend.invoke('add_project', { path })
+    const run = (name: string) =>
+      startPane({ kind: 'customScript', name, command: `touch ${name}`, cwd: path })
+    const list = () => backend.invoke('list_trust_questions', null)
+    const started = run('first')
+    await expect.poll(list).toMatchObject([{ fork: null, name: 'project', others: [] }])
+    expect(existsSync(join(path, 'first'))).toBe(false)
+    const [question] = await list()
+    await backend.invoke('answer_trust_question', { id: question!.id, isTrusted: true })
+    await started
+    await expect.poll(() => existsSync(join(path, 'first'))).toBe(true)
+    await run('second')
+    await expect.poll(() => existsSync(join(path, 'second'))).toBe(true)
+  },
+)
 
 test('an agent that only writes a commit message works without the files, and without a question', async () => {
   await receivePull()
@@ -107,28 +142,25 @@ test('an agent that only writes a commit message works without the files, and wi
     spec: { agentId: 'scripted', label: 'Message', ...place },
   })
   await backend.invoke('init_ai_session', { sessionId: id })
-  expect(await backend.invoke('list_fork_questions', null)).toEqual([])
+  expect(await backend.invoke('list_trust_questions', null)).toEqual([])
 })
 
 test('a pull request is checked out without a question, unless a program runs where it would take up the files', async () => {
   await receivePull()
-  git('commit', '--quiet', '--no-verify', '--allow-empty', '--message=First')
-  git('switch', '--quiet', '--orphan', 'main')
-  git('commit', '--quiet', '--no-verify', '--allow-empty', '--message=Own')
+  git('switch', '--quiet', 'main')
   const checkOut = (name: string) =>
     backend.invoke('checkout_git_reference', { cwd: project, name, kind: 'local', limit: 1 })
-  const branch = () =>
-    execFileSync('git', ['-C', project, 'branch', '--show-current'], { encoding: 'utf8' }).trim()
+  const branch = () => git('branch', '--show-current')
   await checkOut('fix')
   await checkOut('main')
 
   await startPane({ kind: 'customScript', name: 'Server', command: 'sleep 1000', cwd: project })
   for (const isTrusted of [false, true]) {
     const done = checkOut('fix').catch(String)
-    const list = () => backend.invoke('list_fork_questions', null)
+    const list = () => backend.invoke('list_trust_questions', null)
     await expect.poll(list).toHaveLength(1)
     const [question] = await list()
-    await backend.invoke('answer_fork_question', { id: question!.id, isTrusted })
+    await backend.invoke('answer_trust_question', { id: question!.id, isTrusted })
     await done
     expect(branch()).toBe(isTrusted ? 'fix' : 'main')
   }

@@ -18,6 +18,8 @@ export const NO_AGENTS = 'data:application/json,{"agents":[]}'
 /** A client for the built backend that uses its line protocol, as the host does. */
 export class BackendClient {
   readonly events: EventFrame[] = []
+  /** Most tests make their projects themselves, so they also trust them. */
+  trustsProjects = true
   readonly process: ChildProcess
   private readonly waiting = new Map<string, (reply: ReplyFrame) => void>()
   private readonly watchers = new Set<() => void>()
@@ -43,8 +45,7 @@ export class BackendClient {
   invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
     const { cwd, path } = (payload ?? {}) as { cwd?: unknown; path?: unknown }
     const folder = name === 'add_project' ? path : cwd
-    // Tests make their repositories themselves, so they also trust them.
-    if (typeof folder === 'string' && !this.trusted.has(folder)) {
+    if (this.trustsProjects && typeof folder === 'string' && !this.trusted.has(folder)) {
       this.trusted.add(folder)
       // Isn't awaited, because some tests send several commands at once, whose order matters.
       void this.send('trust_git_repository', { cwd: folder }).catch(() => {})

@@ -43,6 +43,7 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
     env: {
       ...personVariables(home),
       XDG_RUNTIME_DIR: folder,
+      ORVO_BROWSER: process.env.ORVO_BROWSER,
       ORVO_PROFILE: join(folder, 'profile'),
       ORVO_HEADLESS: '1',
       ORVO_TEST_ENDPOINT: join(folder, 'endpoint'),

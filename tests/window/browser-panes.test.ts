@@ -39,7 +39,16 @@ const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
     window.open('/account', 'account', 'width=400,height=500'), 1500)">Sign in at once</button>
   <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() =>
     window.open(location.origin.replace('127.0.0.1', 'localhost') + '/provider', '_blank'), 1500)">Sign in elsewhere</button>
-  <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
+  <script>
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.src = location.origin.replace('127.0.0.1', 'localhost') + '/widget'
+    frame.style = 'display:block;border:0;height:40px'
+    onmessage = ({ data }) => document.body.append((document.title = 'Hello ' + data))
+  </script>`
+/** Frame of another site that signs in by itself, as the buttons of large providers do. */
+const WIDGET = `<!doctype html><body style="margin:0"><button style="width:300px;height:40px" onclick="
+  parent.postMessage('Wait', '*'); setTimeout(() => window.open('/callback', '_blank'), 1500)">Sign in there</button>
+  <script>onmessage = ({ data }) => parent.postMessage(data, '*')</script>`
 
 /** Page of another site where somebody signs in, and the one to which that site returns. */
 const PROVIDER = `<!doctype html><title>Provider</title>
@@ -68,6 +77,7 @@ beforeEach(async () => {
       '/framed': FRAMED,
       '/ordered': '<title>Ordered</title>Thank you',
       '/sign-in': SIGN_IN,
+      '/widget': WIDGET,
       '/account': '<title>Account</title>Who are you?',
       '/provider': PROVIDER,
       '/callback': CALLBACK,
@@ -128,9 +138,9 @@ const inPage = (expression: string) =>
     return (await window.sidecar!.browserView!.act(id, { type: 'evaluate', expression: code })).value
   }, expression)
 /** Clicks into the embedded page. The click isn't awaited, as the page confirms it only after its dialog was answered. */
-async function press(y: number): Promise<void> {
-  const place = await reachInPage(page.locator('[data-browser-viewport]').first(), inPage, [100, y])
-  void page.mouse.click(...place).catch(() => {})
+async function press(y: number, below = 0): Promise<void> {
+  const [left, top] = await reachInPage(page.locator('[data-browser-viewport]').first(), inPage, [100, y])
+  void page.mouse.click(left, top + below).catch(() => {})
 }
 
 test('dialogs, popups and downloads of a page are visible, and typed text survives a split', async () => {
@@ -396,10 +406,10 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await openShop()
   await address().fill(`${web}sign-in`)
   await address().press('Enter')
-  const openWindow = async (y: number, last = '/account') => {
+  const openWindow = async (y: number, last = '/account', below = 0) => {
     await page.getByRole('region', { name: 'Sign in' }).waitFor()
     asked = []
-    await press(y)
+    await press(y, below)
     await expect.poll(() => inPage('document.body.innerText')).toContain('Wait')
     // The test tool would pause the popup and its opener.
     await page.context().browser()!.close()
@@ -429,9 +439,13 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
 
   await inPage('location.reload()')
-  await openWindow(100, '/callback')
-  await page.getByRole('region', { name: 'Hello Grace' }).waitFor()
-  await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+  // The second button is in the frame below the first, which hears nothing of the pointer there.
+  for (const below of [0, 40]) {
+    await openWindow(100, '/callback', below)
+    await page.getByRole('region', { name: 'Hello Grace' }).waitFor()
+    await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
+    await inPage('location.reload()')
+  }
 })
 
 test('a link opens in a new tab by Ctrl+click and middle click, and in front with Shift', async () => {

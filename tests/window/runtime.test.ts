@@ -292,7 +292,14 @@ test("frames can't navigate to forbidden URLs", async () => {
   expect(await artifact.evaluate(read)).toBe('refused')
   await guest.navigate('file:///home/report.html')
   await expect.poll(() => guest.state()).toMatchObject({ url: 'file:///home/report.html', title: 'Test' })
-  // Frames can only show files below their own folder. Otherwise a page in an agent's folder could show the agent any file.
+  // Frames can only show files below their own folder. Otherwise a page in an agent's folder could show the agent any file, also by
+  // calling itself otherwise for a moment.
+  await guest.evaluate(`history.replaceState(0, '', '/')`)
+  await expect.poll(() => guest.state().url).toBe('file:///')
+  await guest.evaluate(
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '/etc/passwd' }))`,
+  )
+  await guest.evaluate(`history.replaceState(0, '', '/home/report.html')`)
   await guest.evaluate(
     `for (const path of ['/etc/passwd', '../etc/passwd', 'parts/one.html'])
       document.body.append(Object.assign(document.createElement('iframe'), { src: path }))`,

@@ -3,7 +3,7 @@ import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
 import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
-import { installForkQuestions } from './fork-questions.ts'
+import { installTrustQuestions } from './trust-questions.ts'
 import { installClientTools } from './client-tools.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
@@ -24,7 +24,7 @@ const plugins: ((app: App) => void)[] = [
   installClientTools,
   installPaletteCommands,
   installStorageNotices,
-  installForkQuestions,
+  installTrustQuestions,
   installUpdateNotices,
   modalFocusFrameRevealPlugin,
   containMadeUpPresses,

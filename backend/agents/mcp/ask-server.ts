@@ -6,7 +6,7 @@ import { findProgram } from '@system/programs.ts'
 import { AgentConnection, methodNotFound } from '../agent-connection.ts'
 import { requireTrustedFiles } from '../../git/trust.ts'
 import { AgentProcess } from '../agent-process.ts'
-import { namedArguments, SecretFilter } from '../hide-secrets.ts'
+import { namedArguments, SecretFilter } from '../../hide-secrets.ts'
 import { HttpExchange, SignInNeeded } from './http-exchange.ts'
 
 export interface ServerInfo {

@@ -7,7 +7,7 @@ import type { FileDiff } from '@shared/ai/session-records.ts'
 import { toRealPath } from '@system/places.ts'
 import { trustRepository } from '../../git/trust.ts'
 import { type Database, openDatabase } from '../../storage/database.ts'
-import { migrations } from '../../storage/migrations.ts'
+import { migrations } from '../../migrations.ts'
 import { TurnFiles } from './turn-files.ts'
 
 // Each test in a file that imports this has an empty project, and a turn whose files are recorded.

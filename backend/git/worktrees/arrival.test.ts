@@ -56,6 +56,19 @@ test.each([
   },
 )
 
+test('a revert on the target branch counts, too, if it came there with a merge', async () => {
+  const head = change('a\nB\nc\n')
+  repo.git('switch', '-q', 'main')
+  squash()
+  repo.git('revert', '--no-edit', 'HEAD')
+  repo.git('branch', 'theirs')
+  repo.git('reset', '-q', '--hard', 'HEAD~2')
+  repo.write('other', 'x\n')
+  repo.commit('other')
+  repo.git('merge', '-q', 'theirs')
+  expect(await ask(head)).toBe(false)
+})
+
 test.each([
   ['a squash', squash, ['HEAD']],
   ['a rebase', rebase, ['HEAD', 'HEAD~1']],

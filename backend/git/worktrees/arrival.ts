@@ -5,7 +5,7 @@ import { tryMerge } from '../merge-room.ts'
 import { withOwnObjects } from '../own-index.ts'
 import { NOBODY } from '../put-away.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
-import { exactPath, findCommits, requireCommit, requireRepository } from '../repository.ts'
+import { exactPath, findCommit, findCommits, requireCommit, requireRepository } from '../repository.ts'
 import { type GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
 
@@ -70,15 +70,18 @@ interface Target {
  * pull.
  */
 async function findTarget(cwd: string, name: string | null): Promise<Target> {
-  const read = async (format: string, ...refs: string[]) =>
-    list(await runGit(cwd, ['for-each-ref', `--format=%(${format})`, ...refs]))
   const find = async (branch: string): Promise<Target> => {
     const here = `refs/heads/${branch}`
-    const remote = await read('refname', `refs/remotes/${branch}`, `refs/remotes/*/${branch}`)
+    const places = [here, `refs/remotes/${branch}`, `refs/remotes/*/${branch}`]
+    const fields = '%(refname)%00%(objectname)%00%(upstream)'
+    const listed = list(await runGit(cwd, ['for-each-ref', `--format=${fields}`, ...places]))
+    const refs = listed.map(line => line.split('\0') as [name: string, tip: string, upstream: string])
+    const [own] = refs.filter(([name]) => name === here)
     // If a remote has the same name as the branch, git lists all branches of that remote, too.
-    const places = [...remote.filter(ref => ref.endsWith(`/${branch}`)), ...(await read('upstream', here))]
-    const tips = [await read('objectname', here), await read('objectname', here, ...places)]
-    return { branch, tips: [...new Set(tips.flat())] }
+    const others = refs.filter(([name]) => name !== here && name.endsWith(`/${branch}`))
+    const upstream = own?.[2] && !refs.some(([name]) => name === own[2]) && (await findCommit(cwd, own[2]))
+    const tips = [...(own ? [own] : []), ...others].map(([, tip]) => tip)
+    return { branch, tips: [...new Set([...tips, ...(upstream ? [upstream] : [])])] }
   }
   const wanted = name ? await find(name) : null
   if (wanted?.tips.length) return wanted
@@ -169,7 +172,8 @@ async function findRevert({ base, git, hasAll, head, tip }: Compared): Promise<b
   ])
   const touched = (await git(['diff', '--name-only', '--no-renames', '-z', base, head])).split('\0')
   const range = [tip, `^${base}`, '--', ...touched.filter(Boolean).map(exactPath), '']
-  const log = ['rev-list', '--topo-order', '--no-merges', '--stdin']
+  // Without `--full-history`, git passes over a merged branch whose revert is undone by the time of the merge, and its commits.
+  const log = ['rev-list', '--full-history', '--topo-order', '--no-merges', '--stdin']
   const since = touched.length > 1 ? list(await git(log, range.join('\n'))) : []
   const sized = await readChanges(git, since, '--numstat')
   const alike = since.filter(commit => sizes.has(sized.get(commit) ?? ''))

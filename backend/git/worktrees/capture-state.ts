@@ -1,6 +1,7 @@
 import { LISTED } from '../changes.ts'
 import { type OwnObjects, withOwnIndex } from '../own-index.ts'
 import { NOBODY, READS_FILES } from '../put-away.ts'
+import type { Status } from '../reads/parse-status.ts'
 import { exactPath, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { listUnmeant } from '../submodules.ts'
@@ -11,11 +12,11 @@ import { hidesNewFiles, readFirstFiles, readGitStatus } from './worktree-changes
  */
 export async function captureState(
   path: string,
-  { objects = {} }: { objects?: OwnObjects } = {},
+  { objects = {}, status }: { objects?: OwnObjects; status?: Pick<Status, 'entries'> } = {},
 ): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
-  const { entries } = await readGitStatus({ root }, 'all')
+  const { entries } = status ?? (await readGitStatus({ root }, 'all'))
   if (!entries.length) return head
   const unmeant = await listUnmeant(root, entries)
   const leftOut = [...readFirstFiles(root), ...unmeant].map(name => exactPath(name).replace('(', '(exclude,'))

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -100,4 +101,14 @@ test('steady writing causes few notices, and none without a lease', async () => 
   expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
   expect(await noticesOf(() => repo.write('src/file', 'x'), false)).toEqual([])
+})
+
+test('reports when a folder gets a repository, as by `git init` in a terminal', async () => {
+  const cwd = join(repo.folder, 'Mein Spiel')
+  mkdirSync(cwd)
+  await leases.add({ cwd, leaseId: 'b' })
+  notices = []
+  repo.git('init', '-q', cwd)
+  await expect.poll(() => notices).toContainEqual({ cwd, refsChanged: true })
+  await leases.remove({ cwd, leaseId: 'b' })
 })

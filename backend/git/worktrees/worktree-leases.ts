@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { whenAnswering } from '../../answering-folders.ts'
+import { FolderWatch } from '../../watch-folders.ts'
 import { findRepository, type Repository } from '../repository.ts'
-import { isTrusted } from '../trust.ts'
+import { findCheckout, isTrusted } from '../trust.ts'
 import { NOTICE_PACE, TreeWatch } from '../watch/tree-watch.ts'
 
 export const LEASE_MS = 90_000
@@ -15,13 +17,15 @@ export interface Lease {
   leaseId: string
 }
 interface Watched {
-  repository: Repository
-  watch: TreeWatch
+  /** Null while the folder has none. */
+  repository: Repository | null
+  watch: Pick<TreeWatch, 'close' | 'isLost'>
   /** When each lease ends, by the folder's path as the page wrote it, and then by the lease's id. */
   leases: Map<string, Map<string, number>>
 }
 
 export class WorktreeLeases {
+  /** Watched checkouts by their root, and folders without a repository. */
   private readonly byRoot = new Map<string, Watched>()
   private readonly reads = new Map<string, number>()
   private timer: NodeJS.Timeout | undefined
@@ -40,18 +44,14 @@ export class WorktreeLeases {
     // The page asks again once the person trusts the repository.
     if (!isTrusted(cwd)) return null
     const repository = held && existsSync(held.gitDir) ? held : await findRepository(cwd)
-    if (!repository) return null
-    let watched = this.byRoot.get(repository.root)
+    const place = repository?.root ?? cwd
+    let watched = this.byRoot.get(place)
     if (!watched || watched.watch.isLost) {
       watched?.watch.close()
       const leases: Watched['leases'] = watched?.leases ?? new Map()
-      const tell = (refsChanged: boolean) => {
-        for (const path of leases.keys()) this.report({ cwd: path, refsChanged })
-      }
-      const isBeingRead = () => [...leases.keys()].some(path => this.reads.has(path))
-      watched = { repository, watch: new TreeWatch(repository, tell, isBeingRead, this.pace), leases }
-      this.byRoot.set(repository.root, watched)
-      void watched.watch.start()
+      const watch = repository ? this.watchCheckout(repository, leases) : this.awaitRepository(cwd, leases)
+      watched = { repository, watch, leases }
+      this.byRoot.set(place, watched)
     }
     const holders = watched.leases.get(cwd) ?? new Map<string, number>()
     watched.leases.set(cwd, holders.set(leaseId, performance.now() + LEASE_MS))
@@ -62,6 +62,32 @@ export class WorktreeLeases {
     for (const { leases } of this.byRoot.values()) leases.get(cwd)?.delete(leaseId)
     this.dropEnded()
     return null
+  }
+
+  private watchCheckout(repository: Repository, leases: Watched['leases']): TreeWatch {
+    const tell = (refsChanged: boolean) => {
+      for (const cwd of leases.keys()) this.report({ cwd, refsChanged })
+    }
+    const isBeingRead = () => [...leases.keys()].some(cwd => this.reads.has(cwd))
+    const watch = new TreeWatch(repository, tell, isBeingRead, this.pace)
+    void watch.start()
+    return watch
+  }
+  /** Reports when a folder gets a repository, for example by `git init` in a terminal, and then watches that. */
+  private awaitRepository(cwd: string, leases: Watched['leases']): Watched['watch'] {
+    const watch = new FolderWatch(() => {
+      if (!findCheckout(cwd)) return
+      watch.close()
+      this.report({ cwd, refsChanged: true })
+      for (const leaseId of leases.get(cwd)?.keys() ?? []) this.add({ cwd, leaseId }).catch(() => {})
+    })
+    watch.follow([join(cwd, '.git')])
+    return {
+      get isLost() {
+        return findCheckout(cwd) !== null
+      },
+      close: () => watch.close(),
+    }
   }
 
   /** Holds back notices of changes until a read has ended. Otherwise, the page would take its answer for outdated. */

@@ -6,6 +6,8 @@ import { XDisplay } from './x-display.ts'
 
 type CornerButtons = RuntimeFeatures['cornerButtons']
 const NONE: CornerButtons = { start: 0, end: 0 }
+/** macOS keeps its round buttons in every window, also over a page that fills it. */
+const ON_MAC: CornerButtons = { start: 3, end: 0 }
 
 const TYPES = { string: 1, color: 2 }
 
@@ -51,8 +53,7 @@ const askDesktop = () =>
  * person's own configuration take precedence.
  */
 export async function findCornerButtons(): Promise<CornerButtons> {
-  // A window without a frame keeps its three round buttons on macOS.
-  if (process.platform === 'darwin') return { start: 3, end: 0 }
+  if (process.platform === 'darwin') return ON_MAC
   if (process.platform !== 'linux') return NONE
   const told = await askDesktop()
   if (told !== null) return countButtons(told)

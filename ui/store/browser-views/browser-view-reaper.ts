@@ -32,12 +32,23 @@ function mayReturn(id: string): boolean {
   return listPanes().some(pane => isOf(pane.id)) || listViewIds(useVelmora().listFormerLayouts()).has(id)
 }
 
+/** How long a closed page stays as it was, for a person who opens its pane again by whatever way. */
+const KEPT_MS = 15_000
+
 let isRunning = false
 /** Saves the URLs of all browser panes, and closes web pages that nothing can show again as they are. */
 export function useBrowserViewReaper(): void {
   if (isRunning) return
   isRunning = true
   const muted = new Set<string>()
+  const ending = new Map<string, ReturnType<typeof setTimeout>>()
+  function endLater(id: string): void {
+    const end = () => {
+      ending.delete(id)
+      disposeBrowserView(id)
+    }
+    if (!ending.has(id)) ending.set(id, setTimeout(end, KEPT_MS))
+  }
   effectScope(true).run(() => {
     watch(() => [...browserViewStates.values()], keepPages, { immediate: true })
     watch(
@@ -51,12 +62,15 @@ export function useBrowserViewReaper(): void {
       },
       pages => {
         for (const [id, use] of pages) {
-          if (use === 'unwanted') disposeBrowserView(id)
-          else if (muted.has(id) !== (use === 'kept')) {
-            muteBrowserView(id, use === 'kept')
-            if (use === 'kept') muted.add(id)
-            else muted.delete(id)
+          if (use === 'unwanted') endLater(id)
+          else {
+            clearTimeout(ending.get(id))
+            ending.delete(id)
           }
+          if (muted.has(id) === (use !== 'shown')) continue
+          muteBrowserView(id, use !== 'shown')
+          if (use === 'shown') muted.delete(id)
+          else muted.add(id)
         }
       },
       { immediate: true },

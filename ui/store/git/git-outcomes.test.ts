@@ -560,5 +560,5 @@ test('skipping a commit reports the stash of its edits also if the next commit c
   await store.refreshGitProject('id:/skip')
   toasts.value = []
   await useGitCommitActions().skipOperation('id:/skip', '/skip')
-  expect(toasts.value.at(-1)!.description).toContain('cart.ts since is in the latest stash.')
+  expect(toasts.value.at(-1)!.description).toContain('Changes in cart.ts are in the latest stash.')
 })

@@ -96,7 +96,7 @@ export function useGitCommitActions(): GitCommitActions {
     if (!result) return false
     const { status, operation, stashed } = result
     const where = stashed?.length === 1 ? stashed[0] : pluralizeCount(stashed?.length ?? 0, 'file')
-    const kept = stashed?.length && `What was written in ${where} since is in the latest stash.`
+    const kept = stashed?.length && `Changes in ${where} are in the latest stash.`
     if (status === 'conflicts' && operation) {
       const title = `${describeGitOperation(operation)} — conflicts remain`
       const { length } = operation.conflictedPaths

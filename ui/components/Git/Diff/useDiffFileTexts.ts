@@ -1,5 +1,5 @@
 import type { GitFileTexts } from '@shared/contract/git.ts'
-import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { onScopeDispose, type Ref, shallowRef, triggerRef, watch } from 'vue'
 import { isLargeDiff, prepareDiffLines, shareDiffLines } from '@/model/git/compare-texts.ts'
 import { isPureRename } from '@/model/git/diff/diff-rows.ts'
 import type { DiffFileEntry, DiffFileLoadState } from '@/model/git/diff-types.ts'
@@ -23,7 +23,7 @@ export function useDiffFileTexts(options: {
   concurrency?: number
 }): DiffFileTexts {
   const { shouldLoad, concurrency = 4 } = options
-  const states = shallowRef<DiffStates>(new Map())
+  const states = shallowRef(new Map<string, DiffFileLoadState>())
   let byKey = new Map<string, DiffFileEntry>()
   /** Increases when the list of files changes. Answers for an older list are dropped. */
   let generation = 0
@@ -33,7 +33,9 @@ export function useDiffFileTexts(options: {
   const fetches = new Map<string, Promise<Partial<GitFileTexts> | null>>()
 
   function setState(key: string, state: DiffFileLoadState): void {
-    states.value = new Map(states.value).set(key, state)
+    // A diff may have 100,000 files, so the others aren't copied.
+    states.value.set(key, state)
+    triggerRef(states)
   }
 
   watch(

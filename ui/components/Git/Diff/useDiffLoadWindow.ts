@@ -14,16 +14,18 @@ export function useDiffLoadWindow(options: {
 }): { requestWindow: (first: number, last: number) => void; prefetchFirstFiles: () => void } {
   const { entries, isCollapsed, fileKeyAt, states, requestFiles, requestHighlight } = options
 
-  function requestWindow(first: number, last: number): void {
+  function requestWindow(top: number, bottom: number): void {
     const keys = new Set<string>()
-    for (let row = first; row <= last; row++) {
+    for (let row = top; row <= bottom; row++) {
       const key = fileKeyAt(row)
       if (key !== null && !isCollapsed(key)) keys.add(key)
     }
-    const open = entries().filter(({ key }) => !isCollapsed(key))
-    const from = open.findLastIndex(({ key }) => keys.has(key))
-    if (from < 0 && open[0]) keys.add(open[0].key)
-    for (const { key } of open.slice(Math.max(0, from) + 1, Math.max(0, from) + 1 + AHEAD)) keys.add(key)
+    const files = entries()
+    const last = files.findLastIndex(({ key }) => keys.has(key))
+    // Without a visible file, the first one is loaded, too.
+    const wanted = keys.size + AHEAD + (last < 0 ? 1 : 0)
+    for (let at = last + 1; at < files.length && keys.size < wanted; at++)
+      if (!isCollapsed(files[at]!.key)) keys.add(files[at]!.key)
     requestFiles([...keys])
     for (const key of keys) {
       const state = states().get(key)

@@ -8,6 +8,7 @@ import type { NamedLines } from '@/model/git/diff/named-lines.ts'
 import {
   type DiffFile,
   type DiffFileEntry,
+  type DiffFileLoadState,
   type DiffViewerEntry,
   type DiffViewMode,
   isFileEntry,
@@ -40,6 +41,10 @@ export interface DiffViewerRows {
 }
 
 interface KeptSection {
+  /** What the section was last made from. If all three are the same, so is the section. */
+  entry: DiffFileEntry
+  state: DiffFileLoadState | undefined
+  view: object
   section: DiffSection
   /** The file's lines. A collapsed section has none itself. */
   lines: NamedLines | null
@@ -63,22 +68,38 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   const { sections } = input
   let kept = new Map<string, KeptSection>()
 
+  const files = computed(() => input.entries().filter(isFileEntry))
+  /** Everything that may concern any file. A new object shows that something has changed. */
+  const view = computed(() => ({
+    viewMode: input.viewMode(),
+    threadsByFile: input.threadsByFile(),
+    columns: input.availableColumns(),
+    unfoldedLines: sections.unfolded.value,
+    collapsedKeys: sections.collapsedKeys.value,
+    forcedLargeKeys: sections.forcedLargeKeys.value,
+    shownDeletedKeys: sections.shownDeletedKeys.value,
+    fileCount: files.value.length,
+  }))
   const fileSections = computed(() => {
     const next = new Map<string, KeptSection>()
-    const entries = input.entries().filter(isFileEntry)
     const states = input.states()
-    const viewMode = input.viewMode()
-    const threadsByFile = input.threadsByFile()
-    const columns = input.availableColumns()
-    for (const entry of entries) {
+    const { value: now } = view
+    const { columns, fileCount, threadsByFile, viewMode } = now
+    for (const entry of files.value) {
       const { key } = entry
       const state = states.get(key)
+      let known = kept.get(key)
+      // The usual case, as one file after another is loaded.
+      if (known?.entry === entry && known.state === state && known.view === now) {
+        next.set(key, known)
+        continue
+      }
       const file = state?.file ?? entry.file
       const threads = threadsByFile?.get(key)
-      const unfolded = sections.unfolded.value.get(key)
-      const collapsed = sections.collapsedKeys.value.has(key)
-      const forcedLarge = sections.forcedLargeKeys.value.has(key)
-      const shownDeleted = sections.shownDeletedKeys.value.has(key)
+      const unfolded = now.unfoldedLines.get(key)
+      const collapsed = now.collapsedKeys.has(key)
+      const forcedLarge = now.forcedLargeKeys.has(key)
+      const shownDeleted = now.shownDeletedKeys.has(key)
       const signature = [
         viewMode,
         collapsed,
@@ -89,7 +110,6 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
         rangesText(entry),
         entry.accentColor,
       ].join('\n')
-      let known = kept.get(key)
       const isSame = known?.signature === signature && known.file === file
       if (!known || !isSame || known.threads !== threads || known.unfolded !== unfolded) {
         const section = buildFileSection({
@@ -102,12 +122,13 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
           unfolded,
           before: known?.lines,
           threads,
-          fileCount: entries.length,
+          fileCount,
           linesOf: diffLinesOf,
         })
-        known = { section, lines: section.body ?? known?.lines ?? null, signature, file, threads, unfolded }
+        const lines = section.body ?? known?.lines ?? null
+        known = { entry, state, view: now, section, lines, signature, file, threads, unfolded }
       }
-      next.set(key, { ...known, section: known.section.fit(columns) })
+      next.set(key, { ...known, entry, state, view: now, section: known.section.fit(columns) })
     }
     kept = next
     return next

@@ -14,8 +14,11 @@ type Read = () => Promise<unknown>
 /** Keeps the visible repositories up to date, and their worktrees if these are expanded. */
 export function useGitTreeRefresh(options: {
   projects: () => readonly GitExplorerProject[]
-  /** Projects for which it isn't known yet whether they have a repository. Read first, as their rows would push others down. */
-  unread: () => readonly Project[]
+  /**
+   * Projects without a repository, as far as is known. Read first, as their rows would push others down, and again when they get one,
+   * for example by `git init` in a terminal.
+   */
+  withoutRepository: () => readonly Project[]
   isLive: () => boolean
   isExpanded: (rowId: string) => boolean
 }): { refresh: () => void } {
@@ -68,12 +71,11 @@ export function useGitTreeRefresh(options: {
   const isListed = (projectId: string, group: string) => options.isExpanded(`${projectId}:${group}`)
 
   follow(
-    () => options.unread().map(({ id, path }) => [id, path] satisfies [string, string]),
+    () => options.withoutRepository().map(({ id, path }) => [id, path] satisfies [string, string]),
     (projectId, path) => {
       const read = () =>
         enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
       read()
-      // The repository can be read as soon as the person trusts it.
       return subscribeGitWorktreeChanges(path, read)
     },
   )

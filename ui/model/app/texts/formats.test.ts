@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
+  formatClockTime,
   formatCompactCount,
   formatDateTime,
   formatDuration,
@@ -40,4 +41,17 @@ test('identifiers become words, and an invalid date is empty', () => {
   expect(humanizeIdentifier('planReady')).toBe('Plan ready')
   expect(formatDateTime('soon')).toBe('')
   expect(formatDateTime(undefined)).toBe('')
+})
+
+test('clock times follow the computer to another time zone', () => {
+  const noon = Date.UTC(2026, 0, 5, 12)
+  const times = ['Asia/Tokyo', 'America/St_Johns'].map(zone => {
+    vi.stubEnv('TZ', zone)
+    return `${formatClockTime(noon)}, ${formatDateTime(noon)}`
+  })
+  vi.unstubAllEnvs()
+  expect(times.map(text => text.match(/\d+:\d+/g))).toEqual([
+    ['9:00', '9:00'],
+    ['8:30', '8:30'],
+  ])
 })

@@ -33,8 +33,22 @@ export function formatCost(usd: number, isEstimate = false): string {
 
 // Created on first use and then kept: creating a format takes longer than formatting, and the first one of a start 24 ms.
 let wordList: Intl.ListFormat | undefined
-let clockTime: Intl.DateTimeFormat | undefined
-let dateTime: Intl.DateTimeFormat | undefined
+
+/**
+ * Returns a function that formats times in the computer's time zone. An `Intl.DateTimeFormat` keeps the zone with which it was made,
+ * so it would be wrong after a journey. `Date` always knows the current one.
+ */
+export function localFormat(options: Intl.DateTimeFormatOptions): (time: number | Date) => string {
+  let format: Intl.DateTimeFormat | undefined
+  return time => {
+    const date = new Date(time)
+    format ??= new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
+    return format.format(date.getTime() - date.getTimezoneOffset() * 60_000)
+  }
+}
+const DAY_MS = 86_400_000
+const clockTime = localFormat({ hour: 'numeric', minute: '2-digit' })
+const dateTime = localFormat({ dateStyle: 'medium', timeStyle: 'short' })
 
 /** "a, b, and c". */
 export function listWords(words: Iterable<string>): string {
@@ -43,14 +57,14 @@ export function listWords(words: Iterable<string>): string {
 }
 export function formatClockTime(ms: number | null | undefined): string {
   if (ms === null || ms === undefined || !Number.isFinite(ms)) return ''
-  clockTime ??= new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-  return clockTime.format(ms)
+  return clockTime(ms)
 }
+/** The clock time, with the date if that time of day comes several times until then. */
+export const formatSoon = (ms: number, nowMs: number): string =>
+  ms - nowMs < DAY_MS ? formatClockTime(ms) : formatDateTime(ms)
 export function formatDateTime(time: string | number | null | undefined): string {
   const date = new Date(time || NaN)
-  if (Number.isNaN(date.getTime())) return ''
-  dateTime ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-  return dateTime.format(date)
+  return Number.isNaN(date.getTime()) ? '' : dateTime(date)
 }
 
 /** "planReady" becomes "plan ready". */

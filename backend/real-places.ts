@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { type FolderMoves, renameFolders } from '@shared/moved-folders.ts'
 import { inRealFolder, toRealPath } from '@system/places.ts'
-import { isAnswering, noteAnswering } from '../answering-folders.ts'
-import { copyTerminalOutput } from '../terminals/terminal-records.ts'
-import type { Database } from './database.ts'
+import { isAnswering, noteAnswering } from './answering-folders.ts'
+import { copyTerminalOutput } from './terminals/terminal-records.ts'
+import type { Database } from './storage/database.ts'
 
 const [KIND, ID] = ['real-places', 'left'] as const
 /** Columns with paths. What people's automations and extensions store is left as it is. */

@@ -2,115 +2,152 @@ import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
-import type { Service } from '../service.ts'
+import type { Backend, Service } from '../service.ts'
 import { checkoutCommit, createBranch } from './branches.ts'
 import { switchTo } from './check-out.ts'
-import { createForkQuestions } from './fork-questions.ts'
+import { createTrustQuestions } from './trust-questions.ts'
 import { runGit } from './run-git.ts'
 import { cherryPickCommit, mergeBranch, rebaseBranch } from './run-operation.ts'
 import { TestRepository } from './test-repository.ts'
-import { askAboutForksBy, requireTrustedFiles } from './trust.ts'
+import { askAboutFilesBy, requireTrustedFiles } from './trust.ts'
 import { addWorktree } from './worktrees/worktrees.ts'
 
 let repo: TestRepository
 let cwd: string
-let asked: string[]
+let asked: (string | null)[]
 let isAllowed: boolean
 const at = (name: string) => join(repo.folder, name)
 
-/** Makes a branch with one commit of its own, and the settings that a program writes when it checks out a pull request. */
+/** Receives a branch with one commit, and the settings that a program writes when it checks out a pull request. */
 function receive(settings: Record<string, string>): string {
-  repo.git('switch', '-q', '-c', 'fix', 'main')
-  for (const [name, value] of Object.entries(settings)) repo.git('config', `branch.fix.${name}`, value)
   repo.write('theirs', '')
-  return repo.commit('theirs')
+  const tip = repo.receive('refs/heads/fix')
+  for (const [name, value] of Object.entries(settings)) repo.git('config', `branch.fix.${name}`, value)
+  repo.git('switch', '-q', 'fix')
+  return tip
 }
 const GH = { remote: 'origin', merge: 'refs/pull/12/head' }
-beforeEach(() => {
+beforeEach(async () => {
   repo = new TestRepository()
   cwd = repo.cwd
   repo.commit('first')
   repo.git('remote', 'add', 'origin', 'git@example.com:acme/shop.git')
   asked = []
   isAllowed = true
-  askAboutForksBy(async ({ fork, runsHooks, start }) => {
+  askAboutFilesBy(async ({ fork, runsHooks, start }) => {
     // Nothing runs in these folders that would take up files as soon as they are checked out.
     if (start !== undefined && !runsHooks) return null
     asked.push(fork)
     return isAllowed
   })
+  // The yes to the repository is for all that it has now.
+  await requireTrustedFiles(cwd)
 })
 afterEach(() => repo.remove())
 
-const OWN = { remote: 'origin', merge: 'refs/heads/fix' }
 const FORK = { remote: 'https://example.com/alice/shop.git', merge: 'refs/heads/fix' }
-test.each<[string, Record<string, string>, () => unknown, string[]]>([
-  ['a pull request that `gh` has checked out', GH, () => {}, ['pull request #12']],
-  ['a merge request', { ...GH, merge: 'refs/merge-requests/7/head' }, () => {}, ['pull request #7']],
-  ["a fork's branch that maintainers may change", FORK, () => {}, ['the branch fix from alice/shop']],
+const ALICE = 'the branch fix from alice/shop'
+const track = (ref: string, ...name: string[]) => {
+  repo.write('theirs', '')
+  repo.receive(`refs/remotes/${ref}`)
+  repo.git('switch', '-q', ...name, '--track', ref)
+}
+const addAlice = () => repo.git('remote', 'add', 'alice', 'https://example.com/alice/shop')
+test.each<[string, () => unknown, string[]]>([
+  ['a pull request that `gh` has checked out', () => receive(GH), ['pull request #12']],
+  ['a merge request', () => receive({ ...GH, merge: 'refs/merge-requests/7/head' }), ['pull request #7']],
+  ["a fork's branch that maintainers may change", () => receive(FORK), [ALICE]],
   [
     'a pull request that Orvo has checked out',
-    { ...GH, orvorequest: 'pull request #12 from alice/shop' },
-    () => {},
+    () => receive({ ...GH, orvorequest: 'pull request #12 from alice/shop' }),
     ['pull request #12 from alice/shop'],
   ],
-  ['its earlier commit', GH, () => repo.git('switch', '-q', '--detach', 'fix'), ['pull request #12']],
+  [
+    'a branch of a remote that some program has added for a fork',
+    () => (addAlice(), track('alice/fix')),
+    [ALICE],
+  ],
+  [
+    'a pull request that is fetched like a branch',
+    () => {
+      repo.git('config', '--add', 'remote.origin.fetch', '+refs/pull/*/head:refs/remotes/origin/pr/*')
+      track('origin/pr/12', '-c', 'fix')
+    },
+    ['pull request #12'],
+  ],
+  ['a branch that was fetched by hand', () => receive({}), ['the branch fix']],
+  [
+    'an earlier commit of a pull request',
+    () => (receive(GH), repo.git('switch', '-q', '--detach', 'fix')),
+    ['pull request #12'],
+  ],
   [
     'a commit upon it without a branch',
-    GH,
-    () => (repo.git('switch', '-q', '--detach', 'fix'), repo.commit('mine')),
+    () => (receive(GH), repo.git('switch', '-q', '--detach', 'fix'), repo.commit('mine')),
     ['pull request #12'],
   ],
   [
     'its branch during a rebase',
-    GH,
     () => {
+      receive(GH)
       repo.git('-c', 'sequence.editor=echo break >', 'rebase', '-q', '-i', 'main')
       expect(repo.git('branch', '--show-current')).toBe('')
     },
     ['pull request #12'],
   ],
   [
-    'a branch that Orvo has made from it',
-    GH,
+    'its branch after a rebase that has made all commits anew',
+    () => {
+      receive(GH)
+      repo.git('rebase', '-q', '--force', 'main')
+      repo.git('commit', '-q', '--amend', '-m', 'mine')
+    },
+    ['pull request #12'],
+  ],
+  [
+    'a branch that was made from it',
     async () => {
+      receive(GH)
       await createBranch({ cwd, name: 'more', startPoint: null, checkout: true })
       expect(asked).toEqual([])
     },
     ['pull request #12'],
   ],
-  ["the repository's own branch", OWN, () => {}, []],
+  ["a colleague's branch", () => track('origin/fix'), []],
   [
-    "the repository's own branch, followed by address",
-    { ...OWN, remote: 'https://example.com/Acme/shop' },
-    () => {},
-    [],
-  ],
-  [
-    'a remote that the person has added with a slash in its name',
-    { ...OWN, remote: 'team/ann' },
-    () => repo.git('remote', 'add', 'team/ann', 'https://example.com/ann/shop'),
-    [],
-  ],
-  [
-    'a branch that the person has made from it in a terminal',
-    GH,
-    () => repo.git('switch', '-q', '-c', 'mine'),
-    [],
-  ],
-  [
-    'its commit after the merge',
-    GH,
-    () => {
-      const tip = repo.git('rev-parse', 'fix').trim()
-      repo.git('switch', '-q', 'main')
-      repo.git('merge', '-q', 'fix')
-      repo.git('switch', '-q', '--detach', tip)
+    "a colleague's branch that was deleted at the remote since",
+    async () => {
+      track('origin/fix')
+      await runGit(cwd, ['status'])
+      repo.git('update-ref', '-d', 'refs/remotes/origin/fix')
+      repo.commit('mine')
     },
     [],
   ],
-])('before files run, the person is asked only about those of forks: %s', async (_, settings, move, told) => {
-  receive(settings)
+  [
+    'its commit after it was merged at the remote',
+    () => repo.git('update-ref', 'refs/remotes/origin/main', receive(GH)),
+    [],
+  ],
+  [
+    'what was committed, amended, rebased and merged here',
+    () => {
+      for (const name of ['one', 'two']) {
+        repo.git('switch', '-q', '-c', name, 'main')
+        repo.write(name, '')
+        repo.commit(name)
+      }
+      repo.git('commit', '-q', '--amend', '-m', 'better')
+      repo.git('rebase', '-q', 'one')
+      repo.git('switch', '-q', '-c', 'three', 'main')
+      repo.commit('three')
+      repo.git('pull', '-q', '--rebase', '.', 'two')
+      repo.git('switch', '-q', 'main')
+      repo.git('merge', '-q', '--no-ff', 'three')
+    },
+    [],
+  ],
+])('before files run, the person is asked only about those of others: %s', async (_, move, told) => {
   await move()
   await requireTrustedFiles(cwd)
   expect(asked).toEqual(told)
@@ -182,7 +219,10 @@ test('a question that is open when Orvo ends keeps nothing waiting', async () =>
   receive(GH)
   let starts: Promise<string | void> | undefined
   const questions = await new Promise<Service>(asked => {
-    const made = createForkQuestions({ emit: () => asked(made) }, () => false)
+    const made = createTrustQuestions(
+      { emit: () => asked(made), database: { documents: { list: () => [] } } } as unknown as Backend,
+      { isAtWorkIn: () => false, noteTrusted() {} },
+    )
     starts = requireTrustedFiles(cwd).catch((error: Error) => error.message)
   })
   await questions.close?.()
