@@ -1,9 +1,10 @@
 import { reasonOf, toErrorMessage } from '@shared/errors.ts'
+import { prepareEnvironment } from '../environment.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
-import { diskClient } from '../disk-space/disk-client.ts'
-import { RemovalNotes } from '../disk-space/removal-notes.ts'
+import { diskClient } from '../folders/disk-client.ts'
+import { RemovalNotes } from '../folders/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
@@ -276,6 +277,8 @@ export function createGitService(
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree(lease) {
+        // The person looks at this folder, so something is likely to start there next.
+        prepareEnvironment(lease.cwd)
         watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)
       },

@@ -32,7 +32,7 @@ import {
   migrateWorktree,
   pushTaskBranch,
   readTaskWork,
-} from './task-completion.ts'
+} from './finished-work.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
 import { setPushRemote } from './push.ts'
 import { readPushTarget } from './push-target.ts'

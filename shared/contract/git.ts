@@ -378,6 +378,8 @@ export interface OpenTrustQuestion {
   fork: string | null
   /** Name of the project or folder. */
   name: string
+  /** New MCP servers in the project's files, if this asks whether an agent may start them. */
+  servers: readonly string[]
   /** Names of all other projects for which the person hasn't answered yet, if this is about one. */
   others: string[]
 }

@@ -229,6 +229,7 @@ export const COMMAND_RIGHTS = {
   extensions_frame_close: 'desktop',
   extensions_frame_asset: 'desktop',
   extensions_frame_request: 'desktop',
+  extensions_frame_error: 'desktop',
   extensions_frame_link: 'desktop',
   extensions_run_command: 'desktop',
   extensions_config: 'desktop',
