@@ -158,9 +158,9 @@ describe('a page that listens', () => {
 
   it('a live query brings all results, and not only their first page', async () => {
     const page = openPage()
-    invoke.mockImplementation((command, { query } = {} as never) => {
-      const { after } = (query ?? {}) as { after?: string }
-      const found = after ? { docs: ['last'], next: null } : { docs: ['first'], next: 'cursor' }
+    invoke.mockImplementation((command, payload) => {
+      const isNext = JSON.stringify(payload).includes('"after":"cursor"')
+      const found = isNext ? { docs: ['last'], next: null } : { docs: ['first'], next: 'cursor' }
       return Promise.resolve(command === 'artifact_data_query' ? found : { revision: 1 })
     })
     const shown: unknown[] = []
