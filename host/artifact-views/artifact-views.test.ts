@@ -159,8 +159,8 @@ describe('a page that listens', () => {
   it('a live query brings all results, and not only their first page', async () => {
     const page = openPage()
     invoke.mockImplementation((command, payload) => {
-      const isNext = JSON.stringify(payload).includes('"after":"cursor"')
-      const found = isNext ? { docs: ['last'], next: null } : { docs: ['first'], next: 'cursor' }
+      const { query } = (payload ?? {}) as { query?: { after?: string } }
+      const found = query?.after ? { docs: ['last'], next: null } : { docs: ['first'], next: 'cursor' }
       return Promise.resolve(command === 'artifact_data_query' ? found : { revision: 1 })
     })
     const shown: unknown[] = []
