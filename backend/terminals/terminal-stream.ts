@@ -1,6 +1,6 @@
 import type { TerminalLink, TerminalSize } from '@shared/contract/terminals.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
-import { hasOpenLine } from './blocks/printed-text.ts'
+import { hasOpenLine, hasVisibleText } from './blocks/printed-text.ts'
 import type { ShellBlocks } from './blocks/shell-blocks.ts'
 import { leaveModes, MOUSE_MODES } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
@@ -13,6 +13,12 @@ const PROMPT_MARK = '\x1b]633;P;'
 /** Mark within the text of the prompt. The shell prints it again whenever it draws its prompt anew. */
 const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const RUN_MARK = '\x1b]633;C'
+const DRAWN_PROMPT = /\x1b\]633;A[^]*?\x1b\]633;B\x07/g
+/** Tells if lines were printed behind a prompt, for example by a background job. The prompt itself may have been drawn several times. */
+function hasLinesBehind(output: Buffer, prompt: number): boolean {
+  const printed = output.toString('latin1', prompt).replace(DRAWN_PROMPT, '')
+  return hasVisibleText(printed.slice(0, printed.lastIndexOf('\n') + 1))
+}
 
 /**
  * The output of a terminal, as its views get it. For each run and after each clearing, a new stream begins, which may contain the
@@ -73,12 +79,10 @@ export class TerminalStream {
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
     // Without a command, the shell has lost no work, so there is no notice about that.
     const notice = loss && seed.length && !isIdle ? `\x1b[2m${loss}\x1b[0m\r\n` : ''
-    const start = this.ring.endOffset - seed.length
-    // Output that was printed after that prompt, for example by a background job, is kept.
-    const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
-    this.begin(kept, start)
+    const kept = isIdle && !hasLinesBehind(seed, prompt) ? seed.subarray(0, prompt) : seed
+    this.begin(kept, this.ring.endOffset - seed.length)
     // Adds the mark for a command's end, because the last command ended with its shell and its block is still open.
-    const ended = isIdle ? '' : `\x1b]633;D\x07${hasOpenLine(kept) ? '\r\n' : ''}`
+    const ended = (isIdle ? '' : '\x1b]633;D\x07') + (kept === seed && hasOpenLine(kept) ? '\r\n' : '')
     const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
     this.found.forget()
