@@ -254,6 +254,9 @@ export class TerminalSession {
   settle(): Promise<void> {
     return this.stream.settle()
   }
+  readRedrawn(): Promise<Buffer | null> {
+    return this.stream.readRedrawn()
+  }
   bringBackLines(): void {
     this.stream.bringBackLines()
   }

@@ -5,7 +5,8 @@ import type { ShellBlocks } from './blocks/shell-blocks.ts'
 import { leaveModes, MOUSE_MODES } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
-import { OutputRing } from './output-ring.ts'
+import { blankQuestions, OutputRing } from './output-ring.ts'
+import { type PrintedSize, redrawCommands } from './redrawn-output.ts'
 import { printNextRun } from './script-runs.ts'
 import type { ShellMark } from './shell-marks.ts'
 
@@ -29,6 +30,8 @@ export class TerminalStream {
   epoch = 1
   ring = this.fitted(new OutputRing())
   size: TerminalSize = { cols: 80, rows: 24 }
+  /** Former sizes, each with the offset up to which output was printed in it. */
+  private formerSizes: PrintedSize[] = []
   private frames = this.newFrames()
   private readonly found = new OutputLinks()
 
@@ -59,6 +62,7 @@ export class TerminalStream {
     this.frames.flush()
     this.epoch++
     this.ring = this.fitted(new OutputRing(seed))
+    this.formerSizes = []
     this.blocks?.move(from, seed, keepsBlocks)
     this.frames = this.newFrames()
   }
@@ -139,9 +143,31 @@ export class TerminalStream {
     return this.ring.whenSettled()
   }
   resize(size: TerminalSize): void {
-    if (this.size.cols !== size.cols) void this.settle()
+    if (this.size.cols !== size.cols) {
+      void this.settle()
+      this.noteSize()
+    }
     this.size = size
     this.blocks?.noteResize(size)
+  }
+  private noteSize(): void {
+    const { endOffset: end, start } = this.ring
+    // Nothing may have been printed since the last change, as while a border is dragged.
+    if (this.formerSizes.at(-1)?.end === end) return
+    this.formerSizes = [...this.formerSizes.filter(size => size.end > start), { ...this.size, end }]
+  }
+  /** Returns a shell's output for a new plain view. Null if all of it was printed in a terminal of the present width. */
+  async readRedrawn(): Promise<Buffer | null> {
+    const { formerSizes, ring, size } = this
+    const isSame = formerSizes.every(({ cols, end }) => cols === size.cols || end <= ring.start)
+    if (!this.blocks || isSame) return null
+    const { endOffset } = ring
+    const seed = ring.seed()
+    const start = endOffset - seed.length
+    const sizes = [...formerSizes, { ...size, end: endOffset }].map(one => ({ ...one, end: one.end - start }))
+    const redrawn = await redrawCommands(seed, sizes)
+    const rest = ring === this.ring ? ring.read(endOffset, Infinity) : null
+    return rest && Buffer.concat([redrawn, blankQuestions(rest)])
   }
   /** Restores the output after a restart. `printedSince` is how many bytes were printed after `stored` was written. */
   restore(

@@ -643,6 +643,25 @@ test('output that a job prints at the prompt stays above the next shell', async 
   expect(await log()).toContain('late\r\n')
 })
 
+test("lines that a shell's command has overwritten stay single lines in a narrower view", async () => {
+  const prompts = countPrompts(true)
+  await attach('a', shell())
+  await expect.poll(prompts).toBe(1)
+  const line = `printf '\\r%070d' $n`
+  const data = `echo before; for n in $(seq 200); do ${line}; done; echo; echo after\r`
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  await expect.poll(prompts).toBe(2)
+  const view = { paneId: 'a', binding: shell(), cols: 40, rows: 24 }
+  await handlers.resize_terminal_view({ ...view, viewId: 'a' })
+  const { seedBase64 } = await handlers.terminal_attach({ ...view, viewId: 'b' })
+  const seed = Buffer.from(seedBase64, 'base64').toString()
+  expect(seed.match(/(?<=[\n\x07])(?:before|0{60}\d+|after)/g)).toEqual([
+    'before',
+    `${200}`.padStart(70, '0'),
+    'after',
+  ])
+})
+
 test('the output of a running command survives a kill of the backend', async () => {
   await attach('a', shell())
   const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
