@@ -1,9 +1,10 @@
 import { reasonOf, toErrorMessage } from '@shared/errors.ts'
+import { prepareEnvironment } from '../environment.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
-import { diskClient } from '../disk-space/disk-client.ts'
-import { RemovalNotes } from '../disk-space/removal-notes.ts'
+import { diskClient } from '../folders/disk-client.ts'
+import { RemovalNotes } from '../folders/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
@@ -149,6 +150,7 @@ export function createGitService(
       list_git_branches: ({ cwd }) => gitClient.run('listBranches', { cwd }),
       list_git_tags: ({ cwd }) => gitClient.run('listTags', { cwd }),
       list_git_stashes: ({ cwd }) => gitClient.run('listStashes', { cwd }),
+      get_git_main_remote: request => gitClient.run('readMainRemote', request),
       list_git_remotes: ({ cwd }) => gitClient.run('listRemotes', cwd),
       get_git_push_remote: async request => (await gitClient.run('readPushTarget', request))?.remote ?? null,
       set_git_push_remote: request => gitClient.run('setPushRemote', request),
@@ -199,7 +201,6 @@ export function createGitService(
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
-      push_git_worktree: request => afterPush(atRemote('pushWorktree', request)),
       checkout_git_reference: request => noteSwitch(request.cwd, gitClient.run('checkoutReference', request)),
       checkout_git_commit: request => noteSwitch(request.cwd, gitClient.run('checkoutCommit', request)),
       create_git_branch(request) {
@@ -276,6 +277,8 @@ export function createGitService(
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree(lease) {
+        // The person looks at this folder, so something is likely to start there next.
+        prepareEnvironment(lease.cwd)
         watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)
       },

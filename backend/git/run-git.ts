@@ -8,6 +8,7 @@ import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
+import { environmentForGit } from '../environment.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
@@ -44,9 +45,10 @@ const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', '
 /** Names the terminal in which Orvo was started. GnuPG would ask for a passphrase there, where nobody looks. */
 const STARTED_IN = 'GPG_TTY'
 
-function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+function gitEnvironment(extra: Record<string, string> = {}, ofFolder?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
     ...personEnvironment(),
+    ...ofFolder,
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
@@ -204,12 +206,14 @@ async function startGit(
   const runsHooks = RUNS_HOOKS.test(command) || args.includes('-S')
   const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
+  // Hooks need the folder's tools. Its `.envrc` may also name the author of commits, or the key for a remote.
+  const ofFolder = isRemote || runsHooks ? await environmentForGit(cwd) : undefined
   const run = () =>
     new Promise<Buffer>((done, reject) => {
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
-      const environment = gitEnvironment(given)
+      const environment = gitEnvironment(given, ofFolder)
       const all = ['-C', cwd, ...own, ...neverMadeUp(environment), ...settings, ...args]
       const options = { env: environment, isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {

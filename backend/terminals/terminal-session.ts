@@ -1,5 +1,6 @@
 import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import type {
   DisplayStatus,
   ScriptRuntimeStatus,
@@ -198,6 +199,10 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
+  /** Tells if the program will start as soon as nothing is missing. */
+  get isWaiting(): boolean {
+    return this.starting !== null && !this.running
+  }
   /** Tells if the program was asked to end, but still runs. */
   private get isStopping(): boolean {
     return this.running && this.ending !== null
@@ -265,19 +270,25 @@ export class TerminalSession {
   }
 
   /** Starts the program if it doesn't run. Calls at the same time start it only once. */
-  start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
+  start(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     if (this.pty) return Promise.resolve()
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
   }
-  private async startNow(resolve: () => Promise<ResolvedCommand>): Promise<void> {
+  private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     this.health = 'starting'
     this.fault = null
+    const waiting = new AbortController()
+    const { signal } = waiting
+    this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
+    // The person may have to answer a question first, or the folder's variables take minutes to load. Meanwhile, a script is shown as
+    // running, so that it can be stopped. The page is told only if that takes longer than a moment.
+    if (this.kind === 'command') {
+      this.display = 'running'
+      this.events.changed(this, 'output')
+    }
     try {
-      // The person may have to answer a question first, or the folder's variables take minutes to load.
-      const cancelled = new Promise<never>((_, reject) => {
-        this.cancelStart = () => reject(new KnownError('Stopped before it had started.', 'stopped'))
-      })
-      const resolved = Promise.race([ownTurn().then(resolve), cancelled])
+      const cancelled = once(signal, 'abort').then(() => Promise.reject(signal.reason as Error))
+      const resolved = Promise.race([ownTurn().then(() => resolve(signal)), cancelled])
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
       if (this.kind === 'shell') this.stream.beginAfterFormer(this.notice)
       // The output of a sign-in is dropped.
@@ -326,7 +337,7 @@ export class TerminalSession {
       this.setStatus('running')
     } catch (error) {
       this.fault = (error as Error).message
-      this.setStatus('error')
+      this.setStatus(signal.aborted ? 'stopped' : 'error')
       throw error
     }
   }

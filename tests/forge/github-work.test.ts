@@ -394,7 +394,7 @@ test('a maintainer can push to a fork that allows it, and is offered another rem
   const made = await backend.invoke('create_pull_request_worktree', { ...ofPull(pull.number), parentDir })
   expect(made.pullRequestPush).toBe('fork')
   git(made.path, 'commit', '--quiet', '--allow-empty', '--message', 'Help')
-  await backend.invoke('push_git_worktree', { cwd: made.path })
+  await backend.invoke('push_git_repository', { cwd: made.path, limit: 1 })
   const head = git(made.path, 'rev-parse', 'HEAD')
   const atForge = (name: string, branch: string) => git(join(sample.root, `${name}.git`), 'rev-parse', branch)
   expect(atForge('eve/app', 'feature')).toBe(head)

@@ -117,7 +117,7 @@ test.each(['unpacked', 'cloned'])(
       path = await backend.invoke('clone_git_repository', { url: project, parentDir: join(folder, 'code') })
       // Git works there already.
       const { summary } = (await backend.invoke('get_git_repo_snapshot', { cwd: path, limit: 1 }))!
-      expect(summary.branch).toBe('main')
+      if (summary.branch !== 'main') throw new Error(`Git names the clone's branch ${summary.branch}.`)
     }
     await backend.invoke('add_project', { path })
     const run = (name: string) =>

@@ -2,7 +2,7 @@ import { LISTED } from '../changes.ts'
 import { type OwnObjects, withOwnIndex } from '../own-index.ts'
 import { NOBODY, READS_FILES } from '../put-away.ts'
 import type { Status } from '../reads/parse-status.ts'
-import { exactPath, requireCommit, requireRepository } from '../repository.ts'
+import { exactPath, requireCommit, requireRepository, writeTree } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { listUnmeant } from '../submodules.ts'
 import { hidesNewFiles, readFirstFiles, readGitStatus } from './worktree-changes.ts'
@@ -27,7 +27,7 @@ export async function captureState(
     const env = { ...NOBODY, ...index, ...objects }
     const add = [...fast, 'add', which, '--sparse', ...LISTED]
     await runGit(root, add, { ...READS_FILES, input: [':/', ...leftOut].join('\0'), env })
-    const tree = (await runGit(root, ['write-tree'], { env })).trim()
+    const tree = await writeTree(root, env)
     // Git also lists a submodule in which files have changed, though it can't commit these from outside.
     if (tree === (await runGit(root, ['rev-parse', `${head}^{tree}`])).trim()) return head
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]

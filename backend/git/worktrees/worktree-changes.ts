@@ -40,7 +40,7 @@ export const isBinary = (bytes: Uint8Array) => bytes.subarray(0, 8000).includes(
 export function readFirstFiles(cwd: string): Set<string> {
   const checkout = findCheckout(cwd)
   if (!checkout) return new Set()
-  return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
+  return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'firstFiles')
 }
 
 interface Setting {

@@ -1,10 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { mkdir, rmdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
-import { inRealFolder, isSamePlace, toRealPath } from '@system/places.ts'
-import { whenAnswering } from '../../answering-folders.ts'
+import { isSamePlace, toRealPath } from '@system/places.ts'
 import { findMovedFolder } from '../../find-moved-folder.ts'
 import { findBranchHolder } from '../branch-holders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
@@ -14,18 +13,14 @@ import { findCommit, requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
 import { findTakenBack } from '../taken-back.ts'
-import { findCheckout, keepTrust } from '../trust.ts'
+import { keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
+import { type ListedWorktree, readWorktrees } from './read-worktrees.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { worktreeFolder } from './worktree-folder.ts'
 
-export interface Worktree {
-  path: string
-  branch: string | null
-  /** Id of the commit that is checked out. Before the first commit, git writes zeros. */
-  head: string
+export interface Worktree extends ListedWorktree {
   dirty: boolean
-  prunable: boolean
   /** Submodules that have their files in the project's folder, but not in this one. */
   emptySubmodules?: string[]
   /**
@@ -33,45 +28,6 @@ export interface Worktree {
    * repository.
    */
   folder: string
-}
-
-/** Parses the output of `git worktree list --porcelain -z`. */
-export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
-  return output
-    .split('\0\0')
-    .filter(Boolean)
-    .map(entry => {
-      const lines = entry.split('\0')
-      const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
-      return {
-        path: find('worktree') ?? '',
-        branch: find('branch')?.replace('refs/heads/', '') ?? null,
-        head: find('HEAD') ?? '',
-        prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),
-      }
-    })
-}
-
-/** Lists all checkouts of a repository. The main one comes first. */
-export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
-  const args = ['worktree', 'list', '--porcelain']
-  const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
-    if (error.reason !== 'tooOld') throw error
-    return (await runGit(cwd, args)).replaceAll('\n', '\0')
-  })
-  const { commonDir, gitDir, root } = await requireRepository(cwd)
-  const listed = parseWorktrees(output)
-  await Promise.all(listed.map(({ path }) => whenAnswering(path)))
-  // Git writes down a worktree's path once, and a link may lead there since its folder was moved.
-  const worktrees = listed.map(worktree => ({ ...worktree, path: inRealFolder(worktree.path) }))
-  // For a submodule, or after `git init --separate-git-dir`, git lists its own folder in place of the main checkout.
-  if (gitDir === commonDir && worktrees[0]) worktrees[0].path = root
-  // In a copied repository, git still lists the worktrees of the original. Deleting one would delete the original's work.
-  return worktrees.filter(({ path }) => {
-    if (!existsSync(join(path, '.git'))) return true
-    const checkout = findCheckout(path)
-    return checkout !== null && isPathInside(checkout.gitDir, commonDir)
-  })
 }
 
 export const isDirty = async ({ cwd }: { cwd: string }): Promise<boolean> =>
