@@ -9,7 +9,6 @@ import {
   toFailedReply,
   UNANSWERED,
 } from '@shared/errors.ts'
-import { inOneCommand } from './git/locate-repository.ts'
 import { remoteStop } from './git/remote-stops.ts'
 import { type EnvironmentNews, type OwnProcess, startOwnProcess, takeEnvironment } from './own-process.ts'
 import { explainFailure } from './storage/explain-failure.ts'
@@ -73,7 +72,7 @@ export function serveTasks<News>(
     const stopping = new AbortController()
     running.set(id, stopping)
     remoteStop
-      .run(stopping.signal, () => inOneCommand(() => task(args)))
+      .run(stopping.signal, async () => task(args))
       .then(
         result => write({ id, result }),
         // The codes of failed file accesses don't reach the backend, so they are explained here.

@@ -14,7 +14,7 @@ function cutToBytes(text: string, max: number): string {
  * Makes a name for a branch or worktree of a title in any language. The name has letters of all alphabets, which git allows. A long
  * one ends with a whole word, unless that would leave little of a title in a language without blanks.
  */
-export function nameFromTitle(title: string): string {
+export function nameFromTitle(title: string, maxBytes = MAX_BYTES): string {
   const name = title
     .normalize()
     .toLowerCase()
@@ -23,7 +23,7 @@ export function nameFromTitle(title: string): string {
     .split(/[\s_-]+/)
     .filter(Boolean)
     .join('-')
-  const start = cutToBytes(name, MAX_BYTES)
+  const start = cutToBytes(name, maxBytes)
   if (start === name || name[start.length] === '-') return start
   const end = start.lastIndexOf('-')
   return end > start.length / 2 ? start.slice(0, end) : start.replace(/-$/, '')

@@ -1,3 +1,4 @@
+import { createSocket } from 'node:dgram'
 import { existsSync, readFileSync } from 'node:fs'
 import { BlockList, isIP } from 'node:net'
 import * as tls from 'node:tls'
@@ -27,6 +28,31 @@ export function readAuthorities(env: NodeJS.ProcessEnv = process.env): string[] 
   }
   const ofSystem = file ? read(file) : (getCACertificates?.('system') ?? [])
   return [...tls.rootCertificates, ...ofSystem, ...read(env.NODE_EXTRA_CA_CERTS)]
+}
+
+/** Addresses of well-known servers, of each kind that a network may have. Nothing is sent there. */
+const FAR_AWAY = [
+  { type: 'udp4', address: '1.1.1.1' },
+  { type: 'udp6', address: '2606:4700:4700::1111' },
+] as const
+/**
+ * Tells if the computer has a network that leads further than its own rooms, as the system's routes say. Containers and virtual
+ * machines bring networks that are always there, so a list of all networks wouldn't tell.
+ */
+export async function isConnected(): Promise<boolean> {
+  const leads = FAR_AWAY.map(
+    ({ address, type }) =>
+      new Promise<boolean>(tell => {
+        const socket = createSocket(type)
+        const end = (error?: unknown) => {
+          socket.close()
+          tell(!error)
+        }
+        // For UDP, connecting only looks up the way. The types leave out the error.
+        socket.connect(53, address, end as () => void)
+      }),
+  )
+  return (await Promise.all(leads)).includes(true)
 }
 
 export interface Proxies {

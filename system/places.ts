@@ -6,13 +6,20 @@ import { applicationData } from './before-build.mjs'
 export { applicationData }
 
 /**
- * The folder for new worktrees, unless the person has chosen another. On macOS it isn't among Orvo's data, because many Makefiles
- * fail at the blank in "Application Support".
+ * The folder for new worktrees, unless the person has chosen another. On macOS and Windows it isn't among Orvo's data: many Makefiles
+ * fail at the blank in "Application Support", and many programs of Windows at paths of more than 260 letters.
  */
 export function worktreesFolder(dataFolder: string): string {
-  const isUsual = process.platform === 'darwin' && dataFolder.startsWith(applicationData())
+  const isUsual = ['darwin', 'win32'].includes(process.platform) && dataFolder.startsWith(applicationData())
   return join(isUsual ? join(homedir(), '.orvo') : dataFolder, 'git-worktrees', 'roots')
 }
+
+/**
+ * Tells if a file has the name of a device on Windows, such as `nul`. Scripts for other shells create such files there by mistake, and
+ * git can't store them.
+ */
+export const isDeviceName = (name: string): boolean =>
+  process.platform === 'win32' && /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i.test(name)
 
 /** How many links to missing files are followed. Systems take a longer chain for a loop, too. */
 const MAX_LINKS = 40

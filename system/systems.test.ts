@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { choose, findBrowser } from './browsers.mjs'
 import { startOfNotice } from './notices.ts'
-import { openerOf } from './opening.ts'
+import { openerOf, openerOfAddress } from './opening.ts'
 import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
 import { applicationData, isSamePlace, toRealPath } from './places.ts'
 import { byPlainShell } from './plain-shell.ts'
@@ -121,6 +121,31 @@ test("on a Mac, the person's own browser is never taken", () => {
   install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
   expect(() => findBrowser('')).toThrow('npm start')
 })
+
+test.skipIf(platform === 'win32')(
+  "on a Mac, an address goes to the browser's own program if that also draws Orvo's window",
+  async () => {
+    become('darwin')
+    install('bin/osascript', '#!/bin/sh\necho "/Applications/Google Chrome.app"\n')
+    const chrome = '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome'
+    expect(await openerOfAddress(URL, chrome)).toEqual([chrome, URL])
+    expect(await openerOfAddress(URL, '/own-browser/Google Chrome for Testing')).toEqual(['open', URL])
+  },
+)
+
+test.skipIf(platform === 'win32')(
+  "the desktop's menu never starts the Node.js of a single shell, which is gone after a logout",
+  async () => {
+    const folders = ['fnm_multishells/7_1/bin', 'bin'].map(folder => join(home, folder))
+    for (const folder of folders) {
+      mkdirSync(folder, { recursive: true })
+      symlinkSync(process.execPath, join(folder, 'node'))
+    }
+    vi.stubEnv('PATH', folders.join(':'))
+    vi.resetModules()
+    expect((await import('./own-start.ts')).OWN_NODE).toBe(join(home, 'bin/node'))
+  },
+)
 
 describe.runIf(platform === 'linux')('a browser that can only write to its own folder', () => {
   test('is taken when there is no other, with a folder that it may write to', () => {

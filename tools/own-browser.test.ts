@@ -71,16 +71,22 @@ const imitate = (name: keyof typeof SYSTEMS) => `
   import os from 'node:os'
   import { syncBuiltinESMExports } from 'node:module'
   https.request = ({ path }, answer) =>
-    http.request({ path, host: '127.0.0.1', port: ${(server.address() as AddressInfo | null)?.port ?? 1} }, answer)
+    http.request({ path, host: '127.0.0.1', port: ${(server.address() as AddressInfo).port} }, answer)
   os.platform = () => '${name}'
   os.arch = () => '${SYSTEMS[name].arch}'
   Object.defineProperty(process, 'platform', { value: '${name}' })
   syncBuiltinESMExports()`
 
-function fetchBrowser(name: keyof typeof SYSTEMS = 'linux'): Promise<{ code: number | null; said: string }> {
+/** `used`: the browser of an open Orvo, below its data folder. */
+function fetchBrowser(
+  name: keyof typeof SYSTEMS = 'linux',
+  used = '',
+): Promise<{ code: number | null; said: string }> {
   const preload = join(home, 'preload.mjs')
   writeFileSync(preload, imitate(name))
-  const child = spawn(process.execPath, ['--import', preload, join(import.meta.dirname, 'own-browser.mjs')], {
+  const tool = join(import.meta.dirname, 'own-browser.mjs')
+  const args = used ? [join(home, SYSTEMS[name].data, 'Orvo', used)] : []
+  const child = spawn(process.execPath, ['--import', preload, tool, ...args], {
     env: { ...process.env, HOME: home, APPDATA: join(home, SYSTEMS.win32.data) },
   })
   let said = ''
@@ -114,7 +120,7 @@ describe.runIf(process.platform === 'linux')('the browser that Orvo fetches for 
     },
   )
 
-  test('stays when the download of a newer one breaks off, and for one start after it has come', async () => {
+  test('stays when the download of a newer one breaks off, and for as long as Orvo is open', async () => {
     await fetchBrowser()
     const first = readChosen()
     newest = '151.0.1.2'
@@ -128,7 +134,10 @@ describe.runIf(process.platform === 'linux')('the browser that Orvo fetches for 
     const kept = () => readdirSync(join(home, '.config/Orvo/own-browser/chrome'))
     expect(kept()).toEqual(['linux-150.0.7871.100', 'linux-151.0.1.2'])
     newest = '152.0.1.2'
+    await fetchBrowser('linux', first!)
+    expect(kept()).toEqual(['linux-150.0.7871.100', 'linux-151.0.1.2', 'linux-152.0.1.2'])
+    newest = '153.0.1.2'
     await fetchBrowser()
-    expect(kept()).toEqual(['linux-151.0.1.2', 'linux-152.0.1.2'])
+    expect(kept()).toEqual(['linux-152.0.1.2', 'linux-153.0.1.2'])
   })
 })

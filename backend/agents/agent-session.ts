@@ -19,7 +19,7 @@ import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import type { RunMark } from '@system/runs.ts'
-import { learnLoginEnvironment } from '../login-environment.ts'
+import { learnOwnEnvironment } from '../environment.ts'
 import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
 import { DraftConnection } from './draft/draft-connection.ts'
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
@@ -99,6 +99,8 @@ export class AgentSession {
   readonly id: string = randomUUID()
   readonly options: SessionOptions
   promptCapabilities: PromptCapabilities = {}
+  /** True if the agent takes more prompts within a running turn. */
+  takesSteering = false
   /** The last notification of each method, except for updates of the session. */
   private readonly notices = new Map<string, unknown>()
   private onNotice: (() => void) | undefined
@@ -190,7 +192,7 @@ export class AgentSession {
     request: SessionRequest,
     listener: AgentListener,
   ): Promise<AgentSession> {
-    await learnLoginEnvironment()
+    await learnOwnEnvironment()
     await launch.fetch?.(request.signal)
     const usual = await asInTerminal(launch, request)
     const session = new AgentSession(usual, request.cwd, listener, request.mcpServers, request.off)
@@ -208,7 +210,7 @@ export class AgentSession {
     cwd: string,
     look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
   ): Promise<Found> {
-    await learnLoginEnvironment()
+    await learnOwnEnvironment()
     await launch.fetch?.()
     const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {
@@ -250,6 +252,21 @@ export class AgentSession {
       const response = await this.request('session/prompt', { sessionId, prompt })
       return { reason: (response.stopReason as StopReason) ?? 'end_turn', usage: readUsage(response) }
     })
+  }
+  /** True while the agent answers a prompt, or does what it has begun by itself. */
+  get isInTurn(): boolean {
+    return this.turns.isOpen
+  }
+  /**
+   * Adds a prompt to the running turn. The agent reads it after its current step. Returns false if the turn can't take it, for
+   * example because it has just ended: then the prompt has to be sent as usual.
+   */
+  async steer(prompt: ContentBlock[]): Promise<boolean> {
+    const { sessionId } = this
+    // Without this wish, the agent would begin a turn of its own with the prompt if none is running.
+    const _meta = { steering: { idleBehavior: 'promptRequired' } }
+    const { outcome } = await this.request('_session/steering', { sessionId, prompt, _meta })
+    return outcome === 'injected'
   }
   /** True if the agent has begun something by itself that no turn shows yet. */
   get hasGoneOn(): boolean {
@@ -388,11 +405,12 @@ export class AgentSession {
   }
 
   private async start({ cwd, mcpServers, known, settings, resume }: SessionRequest): Promise<void> {
-    const [{ agentCapabilities, agentInfo }] = await Promise.all([
+    const [{ _meta, agentCapabilities, agentInfo }] = await Promise.all([
       this.initialize(),
       this.options.loadPrices(),
     ])
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
+    this.takesSteering = (_meta as { steering?: { supported?: unknown } })?.steering?.supported === true
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
     // GitHub Copilot refuses MCP servers that are programs, although the protocol demands support for them. So these servers are

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { basename, extname } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { direnvVariables } from '../direnv.ts'
+import { environmentOf } from '../environment.ts'
 import { isTrusted, requireTrustedFiles } from '../git/trust.ts'
 import { AgentConnection, methodNotFound } from './agent-connection.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
@@ -97,7 +97,7 @@ export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): P
  */
 export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<AgentLaunch> {
   await requireTrustedFiles(start.cwd)
-  const env = await direnvVariables(start.cwd, start.signal)
+  const env = await environmentOf(start.cwd, start.signal)
   const known = agentEnvironment({ ...launch, env: { ...env, ...launch.env } })
   if (isStartedBy(launch, 'claude-acp') || isStartedBy(launch, 'claude-agent-acp')) {
     const { signal } = start

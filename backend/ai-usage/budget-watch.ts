@@ -1,5 +1,6 @@
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { whenConnected } from '../when-connected.ts'
 import { startOfDay } from './budgets.ts'
 
 const MINUTE_MS = 60_000
@@ -8,7 +9,8 @@ const MINUTE_MS = 60_000
 export class BudgetWatch {
   private known: string | undefined
   private readonly listeners: (() => void)[] = []
-  private readonly timer = setInterval(() => this.check(), MINUTE_MS).unref()
+  // After a night's sleep, the agents need a network for what goes on with the new day.
+  private readonly timer = setInterval(() => void whenConnected().then(() => this.check()), MINUTE_MS).unref()
 
   constructor(private readonly backend: Backend) {
     backend.onEvent('settings:changed', () => this.check())

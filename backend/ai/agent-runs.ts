@@ -288,7 +288,7 @@ export class AgentRuns {
     this.end(run.runId, thread, outcome, report)
     const caller = this.threads.find(callerId)
     if (!caller) return
-    if (by === 'agent' && thread.work.state === 'stopped') caller.noteStopped(agent.name, report)
+    if (by === 'agent' && thread.work.state === 'stopped') caller.unprompted.noteStopped(agent.name, report)
     else if (by === 'agent') {
       // An agent made the call, so it gets the run's report as a prompt.
       const { id: agentId, name, handle, avatar } = agent

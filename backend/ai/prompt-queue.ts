@@ -25,6 +25,9 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
     queuedAtMs: Date.now(),
   }
 }
+/** Returns a prompt of Orvo's own that is sent before all that wait. */
+export const toSteering = (text: string): QueuedPrompt =>
+  toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
 /**

@@ -149,7 +149,10 @@ export class ThreadAgent {
     this.session = session
     // Read only now, because the agent has just told its permission modes.
     this.rules = rulesNow()
-    this.record.change(view => (view.backendSessionId = session.id))
+    this.record.change(view => {
+      view.backendSessionId = session.id
+      view.takesSteering = session.takesSteering
+    })
     this.settleLevel(tools)
     this.noteLevel(refusal)
     // An agent without a permission mode for asking reads its rules only at its start, so changed rules need another start.

@@ -113,14 +113,27 @@ export class ThreadQueue {
       return dispatchError ? { ...rest, dispatchError } : rest
     })
   }
-  private isSteerNext(): boolean {
-    return findNext(this.prompts)?.kind === 'steer'
+  /** The next prompt, if it steers the running turn. */
+  get nextSteer(): QueuedPrompt | undefined {
+    const next = findNext(this.prompts)
+    return next?.kind === 'steer' ? next : undefined
+  }
+  /** Removes the next steering prompt from the queue to add it to the running turn. Undefined if it has to wait for the person. */
+  takeSteer(): QueuedPrompt | undefined {
+    this.judge()
+    const { nextSteer } = this
+    if (nextSteer) this.drop(nextSteer)
+    return nextSteer
+  }
+  /** Puts a prompt first that the running turn didn't take. */
+  giveBack(prompt: QueuedPrompt): void {
+    this.prompts = [prompt, ...this.prompts]
   }
   /** Cancels the running turn after one of its steps, if a steering prompt can be sent. */
   steerAfterStep(): void {
-    if (!this.isSteerNext()) return
+    if (!this.nextSteer) return
     this.judge()
-    if (this.isSteerNext()) this.turns.steer()
+    if (this.nextSteer) this.turns.steer()
   }
   /** Begins a turn with the next prompt that can be sent, if the thread is free. */
   continue(): void {

@@ -243,8 +243,8 @@ export function settleInterrupted(view: AiSessionView): void {
   view.backendSessionId = null
   view.turnStartedAtMs = null
   view.recovering = false
+  view.queuedPrompts = [...view.dispatchingPrompts, ...view.queuedPrompts].map(closePrompt)
   view.dispatchingPrompts = []
-  view.queuedPrompts = view.queuedPrompts.map(closePrompt)
   // Prompts that wait for the answer to an open question keep waiting. All others are held back.
   if (!hasPendingInput(view)) view.queuedPrompts = holdBack(view.queuedPrompts, ENDED)
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))

@@ -5,12 +5,7 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import type {
-  AiPromptRequest,
-  AttachmentPayload,
-  PaneContext,
-  RefusedRequest,
-} from '@shared/ai/prompt-records.ts'
+import type { AiPromptRequest, RefusedRequest } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
@@ -29,14 +24,13 @@ import type { TurnUsage } from '../agents/turn-usage.ts'
 import { allowsAll, findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
+import { findUntrusted } from '../git/trust.ts'
 import type { Database } from '../storage/database.ts'
-import { isInReach } from './attachment-blocks.ts'
+import { AgentKnowledge, type KnowledgeHost } from './agent-knowledge.ts'
 import { BackgroundTasks } from './background-tasks.ts'
-import { buildPrompt, isCommand } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
-import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
+import { type Origin, toQueuedPrompt, toSteering } from './prompt-queue.ts'
 import {
   answerRecovered,
   dropPendingInput,
@@ -45,7 +39,7 @@ import {
   repeatAnswer,
   withKnownChange,
 } from './pending-input.ts'
-import { noteReactions } from './reactions.ts'
+import { Steering } from './steering.ts'
 import { Subagents } from './subagents.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -53,16 +47,16 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import type { ThreadDetails } from './thread-store.ts'
 import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, isPrompt, listOpenCalls } from './read-view.ts'
-import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
-import { WAITING_NOTE, WorkState } from './work-state.ts'
+import { beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
+import { UnpromptedWork } from './unprompted-work.ts'
+import { WorkState } from './work-state.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
-export interface ThreadHost extends AgentSource, QueueHost {
+export interface ThreadHost extends AgentSource, KnowledgeHost, QueueHost {
   database(): Database
   emitEvent(sessionKey: string, event: AiSessionEvent, to?: readonly Client[]): void
   maxGoalRetries(): number
@@ -74,11 +68,6 @@ export interface ThreadHost extends AgentSource, QueueHost {
   stopCalled(threadId: string): void
   /** Tells if the thread has active monitors. */
   hasMonitors(threadId: string): boolean
-  /**
-   * Returns the person's general instructions for all agents, and the skills that were created in Orvo. Without a project's folder,
-   * the skills are left out.
-   */
-  listGeneralNotes?(agentId: string, projectRootPath: string | null): string[]
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
@@ -99,16 +88,6 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
-const WOKEN = 'The agent was stopped, and wanted to go on by itself. Shall it?'
-const ENDED_COMMAND = 'A command that ran in the background has ended. Go on.'
-/** Returns the question to the person if an agent that was stopped may go on. */
-const askToGoOn = (ask: string, blocked = false): AiNextStep => ({
-  id: randomUUID(),
-  blocked,
-  ask,
-  actions: [{ label: 'Go on', message: 'Go on.' }],
-})
-
 /** Returns the question to the person how an automation goes on after they refused what its agent wanted to do. */
 const askAfterRefusal = (): AiNextStep => ({
   id: randomUUID(),
@@ -117,19 +96,6 @@ const askAfterRefusal = (): AiNextStep => ({
   ask: 'What shall the agent do instead?',
   actions: [{ label: 'Go on without it', message: 'Go on without it.' }],
 })
-
-const toSteering = (text: string): QueuedPrompt =>
-  toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
-
-/** Tells if a prompt says what an earlier one did, with all that the earlier one brought along. */
-function isSameAgain(earlier: QueuedPrompt, { attachments, contexts = [], text }: QueuedPrompt): boolean {
-  const isBrought = ({ name, size }: AttachmentPayload) =>
-    attachments.some(file => file.name === name && file.size === size)
-  const isQuoted = (quote: PaneContext) => contexts.some(other => other.text === quote.text)
-  return (
-    earlier.text === text && earlier.attachments.every(isBrought) && (earlier.contexts ?? []).every(isQuoted)
-  )
-}
 
 /** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
@@ -142,6 +108,9 @@ export class Thread {
   readonly queue: ThreadQueue
   private readonly settings: ThreadSettings
   readonly background: BackgroundTasks
+  private readonly knowledge: AgentKnowledge
+  private readonly steering: Steering
+  readonly unprompted: UnpromptedWork
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private isClosing = false
@@ -154,8 +123,6 @@ export class Thread {
   private hasRefused = false
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
-  /** The description of git changes that the agent has got last. Null if the agent can run git itself. */
-  private toldChanges: string | null = null
 
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
@@ -168,14 +135,14 @@ export class Thread {
     this.background = new BackgroundTasks(
       record,
       () => this.agent.session?.mark,
-      () => this.wake(),
+      () => this.unprompted.wake(),
     )
     this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
-      wantsTurn: () => this.goOn(),
+      wantsTurn: () => this.unprompted.goOn(),
       ended: () => this.work.look(),
     })
     this.folder = new ThreadFolder(record, this.agent, view => host.prepareFolder(view))
@@ -186,6 +153,15 @@ export class Thread {
       steer: () => this.cutTurn('steer'),
       continueGoal: () => this.goal.continue(),
       findSpentBudget: () => this.spentBudget,
+    })
+    this.knowledge = new AgentKnowledge(record, this.agent, host)
+    this.steering = new Steering(record, this.agent, this.queue, this.knowledge, () => this.turnMode)
+    this.unprompted = new UnpromptedWork(this, this.knowledge, {
+      begin: prompt => this.begin(prompt, { recordHistory: false }),
+      run: (turnId, answer) => this.run(turnId, answer),
+      isClosing: () => this.isClosing,
+      findSpentBudget: () => this.spentBudget,
+      maxRounds: () => host.maxTurns(this.view.provider),
     })
     this.goal = new GoalKeeper(
       record,
@@ -273,6 +249,7 @@ export class Thread {
     if (delivery === 'queue') this.queue.continue()
     if (isNewWord) this.queue.release()
     if (interrupts) this.cutTurn('steer')
+    else this.steering.look()
     return {
       ...this.record.answer(),
       delivery: prompt.kind === 'queue' ? 'queued' : 'steered',
@@ -312,77 +289,16 @@ export class Thread {
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = isByPerson(prompt) && !start.notes
-    const { details } = this.record
-    details.unanswered = isOwn ? { turnId, prompt } : undefined
-    // A prompt that is sent again counts once. Its files would otherwise be sent again for each failed attempt.
-    const others = details.untold?.filter(earlier => !isSameAgain(earlier.prompt, prompt)) ?? []
-    details.untold = [...others, { turnId, prompt }]
+    this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
+    this.knowledge.keep(turnId, prompt)
     this.work.release()
+    this.unprompted.release()
     this.record.answer()
     this.run(turnId, () => this.ask(prompt, start.notes ?? null))
   }
-  /**
-   * Begins a turn with what the agent does by itself. If a turn is running, that work belongs to it or to the next one. In a thread
-   * that was stopped, the agent is cancelled at once: the turn shows what it has said until then, and the person is asked.
-   */
-  private goOn(): void {
-    if (this.isWorking || this.isClosing) return
-    const mayGoOn = this.work.mayBegin('agent')
-    const turnId = beginOwnTurn(this.record)
-    this.record.details.unanswered = undefined
-    void this.noteWaker(turnId)
-    this.run(turnId, () => this.letGoOn(mayGoOn))
-  }
-  private async letGoOn(mayGoOn: boolean): Promise<TurnEnd> {
-    const isBlocked = this.spentBudget?.action === 'block'
-    void this.files.keepUncommitted()
-    if (!mayGoOn) this.work.cut = 'stop'
-    const ending = this.agent.goOn(this.host.maxTurns(this.view.provider))
-    if (!mayGoOn || isBlocked) this.agent.cancel()
-    const end = await ending
-    if (!mayGoOn) this.record.change(view => (view.nextStep = askToGoOn(WOKEN)))
-    else if (isBlocked) throw new Error(BUDGET_SPENT)
-    return end
-  }
   /** Keeps the report of a called agent for the next prompt. */
   noteReport(agent: string, text: string): void {
-    const { details } = this.record
-    details.reports = [...(details.reports ?? []), { agent, text }]
-  }
-  /**
-   * Notes that the person has stopped a called agent. This thread's agent may do the stopped work itself, so it only goes on when
-   * the person says so.
-   */
-  noteStopped(agent: string, report: string): void {
-    this.noteReport(agent, `The person has stopped this work.\n\n${report}`.trim())
-    if (!this.work.mayBegin('others')) return
-    const question = askToGoOn(
-      `You stopped ${agent}. Shall this agent go on without it?`,
-      this.work.state === 'waits',
-    )
-    this.record.change(view => (view.nextStep ??= question))
-  }
-  /**
-   * Called when a background command has ended. Wakes an agent that waits, as not all agents notice that themselves. Other commands
-   * may still run: a server that the agent has started would otherwise keep it waiting for ever.
-   */
-  private wake(): void {
-    this.work.look()
-    if (this.work.state !== 'waits' || this.goal.wake()) return
-    const { author, source } = this.view.turns.findLast(isPrompt) ?? {}
-    const prompt = { ...toSteering(ENDED_COMMAND), author, source }
-    if (!this.spentBudget) this.begin(prompt, { recordHistory: false })
-    // Several commands may end before the budget is raised, and one prompt is enough for all of them.
-    else if (!this.view.queuedPrompts.some(({ text }) => text === ENDED_COMMAND))
-      this.queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
-  }
-  /** Names the background command whose end has made the agent go on. */
-  private async noteWaker(turnId: string): Promise<void> {
-    const wokenBy = await this.background.findEnded(this.record.details.lastTurnCompletedAtMs ?? 0)
-    this.record.change(({ turns }) => {
-      const at = turns.findLastIndex(({ id }) => id === turnId)
-      if (wokenBy && at >= 0) turns[at] = { ...turns[at]!, wokenBy }
-    })
+    this.knowledge.keepReport(agent, text)
   }
   private run(turnId: string, answer: () => Promise<TurnEnd>): void {
     this.work.run(
@@ -394,6 +310,7 @@ export class Thread {
   private async runTurn(turnId: string, answer: () => Promise<TurnEnd>): Promise<string | null> {
     this.files.begin(turnId)
     this.hasRefused = false
+    const isOfAutomation = this.view.turns.findLast(isPrompt)?.source?.kind === 'automation'
     let failure: string | null = null
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
@@ -401,7 +318,6 @@ export class Thread {
       // The turn counts as cancelled even if the agent reports it as complete, as some do.
       if (this.work.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
-      const isOfAutomation = this.view.turns.findLast(isPrompt)?.source?.kind === 'automation'
       if (this.hasRefused && isOfAutomation && !this.work.cut)
         this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
@@ -425,41 +341,9 @@ export class Thread {
     // A prompt that was written after the failure is sent instead of a retry.
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
-    if (this.agent.session?.hasGoneOn) this.goOn()
-    // The background command for which the agent waits may have ended before the turn did. An agent that has gone on by itself when
-    // a command ended knows of that one.
-    const { backgroundTasks, turns } = this.view
-    const last = turns.findLast(isPrompt)?.submittedAtMs ?? 0
-    const ended = backgroundTasks.filter(({ endedAtMs }) => (endedAtMs ?? 0) > last)
-    if (ended.some(({ id }) => turns.every(({ wokenBy }) => wokenBy !== id))) this.wake()
+    this.unprompted.goOnAfterTurn()
     if (!this.isWorking) await this.settings.applyWhenIdle()
-    await this.restrain()
-  }
-  /**
-   * Makes an agent that was stopped ask for permission until its next prompt. If it went on by itself with full access, it could
-   * change a file before Orvo can cancel it.
-   */
-  private async restrain(): Promise<void> {
-    const { session } = this.agent
-    if (this.isWorking || this.work.mayBegin('agent') || !session?.isOpen) return
-    const { mode = this.view.mode } = session.options
-    await session.apply({ ...this.view, mode, permissionMode: ASKS_FIRST }).catch(({ message }: Error) => {
-      console.warn('[ai] a stopped agent keeps its permission mode:', message)
-    })
-  }
-  private listGeneralNotes(): string[] {
-    const { agent, cwd, projectRootPath, provider } = this.view
-    // Custom agents get the skills that their definition names.
-    return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
-  }
-  /**
-   * Lists earlier prompts that never reached the agent, because their turns were stopped or failed before. The transcript shows
-   * them like all others, so the person expects the agent to know them.
-   */
-  private listUntold(running: QueuedPrompt): NonNullable<ThreadDetails['untold']> {
-    const { details, view } = this.record
-    const isShown = (turnId: string) => view.turns.some(({ id }) => id === turnId)
-    return (details.untold ?? []).filter(({ prompt, turnId }) => prompt !== running && isShown(turnId))
+    await this.unprompted.restrain()
   }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
@@ -467,8 +351,6 @@ export class Thread {
     if (!this.work.cut) await this.folder.enter()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
     const session = await this.agent.open()
-    const { isBriefed } = this.agent
-    const { turns } = this.view
     this.turnMode = prompt.mode ?? this.view.mode
     const { level, list, mode: setFor } = session.options
     const isSet = setFor === this.turnMode && level === this.view.permissionMode
@@ -483,49 +365,15 @@ export class Thread {
         },
         ({ message }) => this.agent.noteLevel(message),
       )
-    const { details } = this.record
-    const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
-    const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
-    const newChanges = isBriefed && changes === this.toldChanges ? null : changes
-    const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
-    const text = prompt.modelText ?? prompt.text
-    // What else the agent has to know waits for the next prompt.
-    const calls = notes === null && isCommand(text, this.view.availableCommands)
-    const untold = this.listUntold(prompt)
-    const prompts = calls ? [prompt] : [...untold.map(earlier => earlier.prompt), prompt]
-    const firstAnswer = untold[0] ? turns.findIndex(({ id }) => id === untold[0]!.turnId) : turns.length - 1
-    const unknownTurns = Math.min(this.agent.unknownTurns, turns.length - 2)
-    const blocks = await buildPrompt(session, {
-      text,
-      isCommand: calls,
-      // An earlier prompt has told already which file is out of reach. If it did so again, no prompt could ever be sent.
-      attachments: prompts.flatMap(one => one.attachments.filter(file => one === prompt || isInReach(file))),
-      contexts: prompts.flatMap(({ contexts = [] }) => contexts),
-      mode: this.turnMode,
-      notes: [
-        ...brief,
-        newChanges,
-        ...reports,
-        noteReactions(this.view),
-        notes,
-        prompt.source ? WAITING_NOTE : null,
-      ].filter(note => note !== null),
-      history: turns.slice(0, -2).filter((_, at) => at < unknownTurns || at >= firstAnswer - 1),
-    })
+    const { blocks, sent } = await this.knowledge.build(session, prompt, this.turnMode, notes)
     await this.files.keepUncommitted()
     if (this.work.cut) return { reason: 'cancelled', usage: null }
-    this.agent.unknownTurns = calls ? unknownTurns : 0
-    if (calls) details.untold = untold
-    else {
-      this.agent.isBriefed = true
-      this.toldChanges = changes
-      delete details.reports
-      delete details.untold
-    }
+    sent()
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
   private async finish(turnId: string, end: TurnEnd, failure: string | null): Promise<void> {
+    await this.steering.end(this.work.cut === 'stop')
     const { reason, usage } = end
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
@@ -562,7 +410,7 @@ export class Thread {
     this.record.answer()
     // Stored at once. After a crash, other agents and monitors could set the thread to work again otherwise.
     this.record.save()
-    void this.restrain()
+    void this.unprompted.restrain()
   }
   setArchived(archived: boolean): void {
     // Nobody sees what an archived thread asks, and an automation would wait for the answer for ever.
@@ -601,6 +449,17 @@ export class Thread {
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
     }
   }
+  /**
+   * Starts the agent when the person begins to write, because its MCP servers may take long. Not if that needs their trust or a new
+   * worktree first. A failure is only shown once a prompt is sent.
+   */
+  async warmUp(): Promise<void> {
+    const { cwd, projectRootPath, target } = this.view
+    const lacksFolder = target === 'newWorktree' && cwd === projectRootPath
+    if (this.isWorking || this.agent.isInUse || lacksFolder || (await findUntrusted(cwd))) return
+    const session = await this.agent.open().catch(() => null)
+    if (session && !this.isWorking) this.agent.closeWhenIdle()
+  }
   private hear(told: AiSessionEvent): void {
     const event = withKnownChange(this.view, this.storeImages(told))
     if (event.kind === 'subagent') return this.subagents.note(event)
@@ -612,6 +471,7 @@ export class Thread {
       if (call) void this.background.noteCommand(call)
       this.background.noteEnd(event.toolId, event.success, event.exitCode)
     }
+    this.steering.hear(event)
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') recordAnswer(this.record, event)
     this.record.change(view => {
@@ -620,7 +480,7 @@ export class Thread {
       if (view.configOptions !== before) this.followModes(view, before)
       dropReachedSettings(view)
       if (this.work.cut) view.status = 'cancelling'
-      if (view.turns.at(-1)?.items.length) delete this.record.details.unanswered
+      if (view.turns.at(-1)?.items.length) this.knowledge.noteAnswer()
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) {
@@ -629,7 +489,9 @@ export class Thread {
         this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
       this.notify(event)
     }
-    if (event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps) this.queue.steerAfterStep()
+    this.steering.look()
+    const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
+    if (isStepOver && !this.steering.isPossible) this.queue.steerAfterStep()
   }
   /**
    * Takes over a mode that the agent has changed itself: by its own command, such as "/plan" or "/allow-all", or because its plan was
@@ -740,7 +602,7 @@ export class Thread {
     const chosen = asked?.options.find(({ id }) => id === answer.optionId)
     if (chosen?.kind === 'allow_always') this.record.details.allowedForGood = true
     this.hasRefused ||=
-      !feedback?.trim() && (answer.action === 'decline' || !!chosen?.kind.startsWith('reject'))
+      !feedback?.trim() && (answer.action !== 'accept' || !!chosen?.kind.startsWith('reject'))
     const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
     if (said) this.queue.add(said)
     if (this.agent.session?.answerPending(requestId, answer)) return
@@ -762,6 +624,9 @@ export class Thread {
       this.queue.continue()
       return this.record.tellSummary()
     }
+    // An agent whose plan mode is an option of its own doesn't ask again for the approval that would end it.
+    if (source && findPlanOption(this.view.configOptions)?.category !== 'mode')
+      this.record.change(view => (view.mode = 'agent'))
     // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
@@ -794,6 +659,6 @@ export class Thread {
   }
   async changeSettings(update: AiSessionSettingsUpdate): Promise<void> {
     await this.settings.change(update, this.isWorking)
-    await this.restrain()
+    await this.unprompted.restrain()
   }
 }

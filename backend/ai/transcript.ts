@@ -1,7 +1,12 @@
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import { newAttachmentId, newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
-import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import {
+  cutTurn,
+  dropCompletedPlanEntries,
+  finishTurnItems as finishItems,
+  reduceSessionEvent,
+} from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
@@ -105,6 +110,24 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   record.details.firstPrompt ??= askedIn(prompt)
   record.details.updatedAtMs = now
   return id
+}
+
+/**
+ * Shows a prompt that the agent has taken within its running turn. What the agent does from now on stands below it, and keeps the id
+ * of the answer: the turn's files and costs are listed there when it ends.
+ */
+export function continueTurn(record: ThreadRecord, prompt: QueuedPrompt): void {
+  const answer = record.view.turns.at(-1)!
+  const mode = prompt.mode ?? record.view.mode
+  const asked = toUserTurn(prompt, { queueKind: 'steer' }, mode, prompt.queuedAtMs ?? Date.now())
+  // The agent reports the end of a command that still runs to the last answer.
+  const running = answer.items.filter(item => item.kind === 'tool' && item.call.success === null)
+  const items = answer.items.filter(item => !running.includes(item))
+  const before = items.length ? [{ ...finishItems({ ...answer, items }), id: newMessageId() }] : []
+  record.change(view => {
+    view.turns.splice(-1, 1, ...before, asked, { ...answer, items: running })
+    view.dispatchingPrompts = view.dispatchingPrompts.filter(one => one !== prompt)
+  })
 }
 
 /** Begins a turn that no prompt has asked for. Returns its id. */

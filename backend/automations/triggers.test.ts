@@ -7,6 +7,9 @@ import type { Backend } from '../service.ts'
 import type { LastingRun } from './runs.ts'
 import { Triggers } from './triggers.ts'
 
+let isConnected: Promise<void>
+vi.mock('../when-connected.ts', () => ({ whenConnected: () => isConnected }))
+
 const stored = new Map<string, unknown>()
 const documents = {
   get: (_kind: string, id: string) => stored.get(id),
@@ -65,6 +68,7 @@ const names = () => fired.map(one => one.split(' ')[0])
 
 beforeEach(() => {
   vi.useFakeTimers({ now: at('08:50:00') })
+  isConnected = Promise.resolve()
   fired = []
   told = []
   depths = []
@@ -82,11 +86,16 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('starts missed schedules when the machine wakes up, each once', () => {
+it('starts missed schedules when the machine wakes up and has a network, each once', async () => {
   open('a')
+  let connect!: () => void
+  isConnected = new Promise(done => (connect = done))
   // While the computer sleeps, timers stand still. So the clock jumps ahead here.
   vi.setSystemTime(at('10:05:00'))
-  vi.advanceTimersByTime(20_000)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(names()).toEqual([])
+  connect()
+  await vi.advanceTimersByTimeAsync(0)
   expect(names()).toEqual(['nine', 'half', 'often'])
   vi.advanceTimersByTime(5 * 60_000)
   expect(names()).toEqual(['nine', 'half', 'often', 'often'])
@@ -125,13 +134,13 @@ it('makes up once for a schedule whose run has waited for the person, and tells 
   triggers.makeUp(end)
   expect([names(), told]).toEqual([['often'], ['run of often']])
 })
-it('tells once that a run which never ends keeps the schedule of a certain hour from starting', () => {
+it('tells once that a run which never ends keeps the schedule of a certain hour from starting', async () => {
   automations = [schedule('nine', '0 9 * * *'), schedule('often', '*/10 * * * *')]
   const triggers = open('a')
   busy.add('nine').add('often')
   for (const day of [0, 1, 2]) {
     vi.setSystemTime(at('09:00:30') + day * 24 * 60 * 60_000)
-    vi.advanceTimersByTime(60_000)
+    await vi.advanceTimersByTimeAsync(60_000)
   }
   expect([names(), told]).toEqual([[], ['run of nine']])
   busy.clear()
@@ -149,17 +158,22 @@ it('starts a schedule again only when its last run has ended', () => {
   vi.advanceTimersByTime(10 * 60_000)
   expect(names()).toEqual(['half', 'often'])
 })
-it('starts an automation once that was due while Orvo was closed, unless it has run since', () => {
-  open('a').close()
+it('starts an automation once that was due while Orvo was closed, unless it has run since', async () => {
+  async function openBriefly(launch: string) {
+    const triggers = open(launch)
+    await vi.advanceTimersByTimeAsync(0)
+    triggers.close()
+  }
+  await openBriefly('a')
   vi.setSystemTime(at('09:00:30'))
-  open('a').close()
+  await openBriefly('a')
   expect(names()).toEqual(['nine', 'often'])
-  open('a').close()
+  await openBriefly('a')
   vi.setSystemTime(at('09:31:00'))
-  open('b').close()
+  await openBriefly('b')
   expect(names()).toEqual(['nine', 'often', 'half', 'often'])
   vi.setSystemTime(at('09:00:30') + 3 * 24 * 60 * 60_000)
-  open('c')
+  await openBriefly('c')
   expect(names().slice(4)).toEqual(['nine', 'half', 'often'])
 })
 it("doesn't start an automation again that was due while its last run still worked", () => {

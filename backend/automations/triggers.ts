@@ -7,6 +7,7 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PullRequestHappening, PullRequestNews } from '@shared/pull-requests/polling.ts'
+import { whenConnected } from '../when-connected.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
 import { causeOf, lengthen, newChain, noteCause } from './chains.ts'
@@ -16,6 +17,8 @@ import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /** How often the clock is checked. Timers stand still while the computer sleeps, so a single long one would be late. */
 const LOOK_MS = 20_000
+/** If the last check was longer ago, the computer has slept, or Orvo was closed. */
+const AWAKE_MS = 3 * LOOK_MS
 /** If the clock was set back by more than this, it had been wrong before. */
 const MOST_BACK_MS = 60 * 60_000
 /**
@@ -111,7 +114,7 @@ export class Triggers {
     const { documents } = backend.database
     const isBack = !!launch && documents.get<string>(LAUNCH, 'last') === launch
     this.checkedUntil = documents.get<number>(LAUNCH, CHECKED) ?? Date.now()
-    this.runDue()
+    this.keepChecked()
     this.plan()
     if (!launch || isBack) return
     documents.put(LAUNCH, 'last', launch)
@@ -153,11 +156,17 @@ export class Triggers {
         if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), since)?.getTime() ?? Infinity)
     // The timer also runs if there are no schedules, because a new project may bring automations.
     const wait = Math.min(LOOK_MS, Math.max(0, Math.min(...dates) - Date.now()))
-    this.timer = setTimeout(() => {
-      this.look()
-      this.plan()
-    }, wait)
+    this.timer = setTimeout(() => void this.lookInTime(), wait)
     this.timer.unref()
+  }
+  private async lookInTime(): Promise<void> {
+    const { timer } = this
+    // What was due during the sleep would mostly fail without a network.
+    if (Date.now() - this.checkedUntil > AWAKE_MS) await whenConnected()
+    // The timer was set again if automations were changed meanwhile, or stopped with Orvo.
+    if (timer !== this.timer || !this.isStarted) return
+    this.look()
+    this.plan()
   }
   /**
    * Starts automations that are due, or were while Orvo was closed. An automation that was due several times is started once. Also

@@ -1,16 +1,17 @@
+import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { nameFew } from '@shared/count-text.ts'
-import { getRelativePath } from '@shared/paths.ts'
-import { toRealPath } from '@system/places.ts'
+import { fileNameOf, getRelativePath } from '@shared/paths.ts'
+import { isDeviceName, toRealPath } from '@system/places.ts'
 import { moveToTrash } from '@system/trash.ts'
 import { requireStill } from './current-branch.ts'
 import { onceUnlocked } from './own-index.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
-import { describeChangedInside, describeLeftBehind, findLeftSubmodules, isClone } from './submodules.ts'
+import { describeChangedInside, describeLeftBehind, findLeftSubmodules, isLeftOut } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
 
@@ -18,7 +19,7 @@ interface InFolder {
   cwd: string
 }
 /** A checkout, and the folder of the project there to which a change belongs. */
-type Checkout = Pick<Repository, 'gitDir' | 'root'> & InFolder
+type ProjectCheckout = Pick<Repository, 'gitDir' | 'root'> & InFolder
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
@@ -41,6 +42,8 @@ const isIn = (path: string, place: string | null) =>
 
 interface Which extends Pick<SomeChanges, 'only' | 'shown'> {
   place: string | null
+  /** All changes, if they were read just now. */
+  entries?: readonly StatusEntry[]
 }
 const CHANGED = ['status', '--porcelain', '--untracked-files=all', '--no-renames', '--']
 /**
@@ -61,12 +64,12 @@ async function listUnnamed(cwd: string, entries: readonly StatusEntry[]): Promis
  */
 export async function findChanges(
   cwd: string,
-  { place, only }: Which,
+  { place, only, entries }: Which,
   kind?: 'stagedKind' | 'unstagedKind',
 ): Promise<StatusEntry[]> {
-  const { entries } = await readGitStatus({ root: cwd }, 'all')
+  const all = entries ?? (await readGitStatus({ root: cwd }, 'all')).entries
   const wanted = only && new Set(only)
-  const found = entries.filter(
+  const found = all.filter(
     entry =>
       !entry.conflictStatus &&
       (!kind || entry[kind]) &&
@@ -132,15 +135,36 @@ interface LeftOut {
   changed: string[]
   /** Submodules that are only outdated. */
   behind: string[]
+  /** Files with the name of a device, which git can't store on Windows. */
+  devices: string[]
   /** Whether other files weren't left out. */
   isPart: boolean
+}
+/**
+ * Spells the folders of new files as git knows them, like `git add`. On a disk that ignores case, `components` and `Components` are one
+ * folder, but in commits they would be two.
+ */
+async function spellAsKnown(root: string, paths: readonly string[]): Promise<readonly string[]> {
+  if (!paths.some(path => path.includes('/')) || !existsSync(join(root, '.GIT'))) return paths
+  const known = new Map<string, string>()
+  for (const name of (await runGit(root, ['ls-files', '-z'])).split('\0'))
+    for (let end = name.lastIndexOf('/'); end > 0; end = name.lastIndexOf('/', end - 1)) {
+      const folder = name.slice(0, end)
+      if (known.has(folder.toLowerCase())) break
+      known.set(folder.toLowerCase(), folder)
+    }
+  const spell = (folder: string): string => {
+    const [above, name] = [dirname(folder), basename(folder)]
+    return known.get(folder.toLowerCase()) ?? (above === '.' ? name : `${spell(above)}/${name}`)
+  }
+  return paths.map(path => (path.includes('/') ? `${spell(dirname(path))}/${basename(path)}` : path))
 }
 /**
  * Stages files as they are on the disk. `git add` isn't used, because it compares each given path with each file of the repository:
  * ten seconds for 8,000 changes among 100,000 files. It also refuses all of them when a folder of theirs has become a link.
  */
 async function stageFiles(
-  { gitDir, root }: Omit<Checkout, 'cwd'>,
+  { gitDir, root }: Omit<ProjectCheckout, 'cwd'>,
   changes: readonly StatusEntry[],
 ): Promise<void> {
   // Waits for an agent's git command that comes between the two steps. The next commit would hold only the first step's files.
@@ -155,17 +179,20 @@ async function stageFiles(
   })
   // A file that can't be read stops git, so these come first: then nothing is staged.
   const options = ['--add', '--remove', '--replace']
-  await update(
-    options,
+  const isNew = ({ unstagedKind }: StatusEntry) => unstagedKind === 'untracked'
+  const pathsOf = (entries: readonly StatusEntry[]) =>
     // The path of a nested repository ends with a slash in git's status.
-    left.map(({ path }) => path.replace(/\/$/, '')),
-  )
+    entries.map(({ path }) => path.replace(/\/$/, ''))
+  const added = await spellAsKnown(root, pathsOf(left.filter(isNew)))
+  await update(options, [...pathsOf(left.filter(entry => !isNew(entry))), ...added])
   await update(['--force-remove'], gone)
 }
-async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
+async function stage(checkout: ProjectCheckout, which: Which): Promise<LeftOut> {
   const { cwd, root } = checkout
-  const changes = (await findChanges(cwd, which, 'unstagedKind')).filter(
-    entry => !(which.place === null && isClone(entry)),
+  const found = await findChanges(cwd, which, 'unstagedKind')
+  const changes = found.filter(entry => which.place !== null || !isLeftOut(entry))
+  const devices = found.flatMap(({ isRepository, path }) =>
+    !isRepository && isDeviceName(fileNameOf(path)) ? path : [],
   )
   const left = await findLeftSubmodules(root, changes)
   const { inside } = left
@@ -176,7 +203,7 @@ async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
   const changed = await findChangedSince(root, meant, which.shown)
   const same = meant.filter(({ path }) => !changed.includes(path))
   await stageFiles(checkout, same)
-  return { behind, changed, isPart: same.length > 0 }
+  return { behind, changed, devices, isPart: same.length > 0 }
 }
 export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
   const changes = await findChanges(root, which, 'stagedKind')
@@ -186,7 +213,10 @@ export async function unstage({ root }: Pick<Repository, 'root'>, which: Which):
 }
 
 /** Restores changed files to their staged or committed text, and moves new files to the system's trash. */
-async function discard({ cwd, root }: Checkout, which: Which): Promise<Omit<LeftOut, 'behind'>> {
+async function discard(
+  { cwd, root }: ProjectCheckout,
+  which: Which,
+): Promise<Pick<LeftOut, 'changed' | 'isPart'>> {
   // Like `git clean`, "Discard all" stays within the project's folder, which may lie in a larger repository.
   const place = which.place ?? (getRelativePath(toRealPath(cwd), root) || null)
   const findUnstaged = () => findChanges(cwd, { ...which, place }, 'unstagedKind')
@@ -222,7 +252,7 @@ async function discard({ cwd, root }: Checkout, which: Which): Promise<Omit<Left
   return left
 }
 
-type Change = (checkout: Checkout, which: Which) => Promise<Partial<LeftOut> | void>
+type Change = (checkout: ProjectCheckout, which: Which) => Promise<Partial<LeftOut> | void>
 /** Makes a change, and names the files that it had to leave out, if any. */
 async function makeChange(change: Change, cwd: string, which: Which): Promise<GitWorktreeSnapshot> {
   const repository = await requireRepository(cwd)
@@ -294,8 +324,8 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
   if (only && isPart) throw new GitError(STAGED_SINCE)
   await requireStagedSeen(root, entries, { only, shown, staged })
   const stagesAll = autoStageAll && !hasStaged
-  const left = stagesAll ? await stage({ cwd, gitDir, root }, { place: null, only, shown }) : null
-  const { behind = [], changed = [] } = left ?? {}
+  const left = stagesAll ? await stage({ cwd, gitDir, root }, { place: null, entries, only, shown }) : null
+  const { behind = [], changed = [], devices = [] } = left ?? {}
   if (left && !left.isPart) {
     requireNone(changed)
     if (behind.length) throw new GitError(describeLeftBehind(behind))
@@ -307,7 +337,7 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
     throw error
   }
-  return { behind, changed }
+  return { behind, changed, devices }
 }
 
 interface LastCommit extends InFolder {

@@ -53,12 +53,14 @@ export async function addWorktreeFolder(cwd: string, path: string, args: readonl
     throw error
   })
   await noteOwnBranch(path)
+  // Git compares a file's content each time if it is as old as the index, to the second. For a film, that takes as long as copying it.
+  await runGit(path, ['update-index', '-q', '--refresh'], { goodCodes: [1] })
   const { entries } = await readGitStatus({ root: path }, 'all')
   const repository = await requireRepository(path)
   if (entries.length)
-    await noteFiles(
+    noteFiles(
       repository,
-      'orvo-first-files',
+      'firstFiles',
       entries.map(entry => entry.path),
     )
 }

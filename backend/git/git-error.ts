@@ -148,8 +148,8 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
     )
   if (/Please tell me who you are|empty ident name/.test(output))
     return new GitError(
-      'Git doesn\'t know you yet. Run in a terminal: git config --global user.name "Your Name", then git config --global user.email "you@example.com".',
-      'needsTerminal',
+      "Git doesn't know you yet. Enter the name and email address that your commits are to have, then try again.",
+      'nameless',
       output,
     )
   if (/: needs merge$|: unmerged \(|you have unmerged files|resolve your current index first/im.test(output))

@@ -1,9 +1,11 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { toRealPath } from '@system/places.ts'
+import { whenAnswering } from '../answering-folders.ts'
+import { followFile } from './branch-of-folder.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
+import { findCheckout } from './trust.ts'
 
 export interface Repository {
   root: string
@@ -13,44 +15,56 @@ export interface Repository {
   commonDir: string
 }
 
-interface Command {
-  /**
-   * Repositories found so far, by folder. Set to null when the command ends, because watchers started by it keep running in its
-   * context and would read old values.
-   */
-  located: Map<string, Promise<Repository>> | null
+interface Located {
+  /** Differs as soon as git could give another answer. */
+  state: string
+  repository: Promise<Repository>
 }
-const commands = new AsyncLocalStorage<Command>()
+const located = new Map<string, Located>()
+const MAX_LOCATED = 1000
 
-/** While `run` runs, each folder's repository is located only once. */
-export async function inOneCommand<T>(run: () => Promise<T>): Promise<T> {
-  const command: Command = { located: new Map() }
+/**
+ * Returns a text that changes when a folder gets another repository, or that repository other settings. Null without a repository, or
+ * where it can't be read.
+ */
+function readState(cwd: string): string | null {
+  const checkout = existsSync(cwd) ? findCheckout(toRealPath(cwd)) : null
+  if (!checkout) return null
+  const { gitDir, link } = checkout
   try {
-    return await commands.run(command, run)
-  } finally {
-    command.located = null
+    const { ino, mtimeMs } = statSync(join(followFile(gitDir, 'commondir') ?? gitDir, 'config'))
+    return JSON.stringify([link, gitDir, ino, mtimeMs])
+  } catch {
+    return null
   }
 }
 
-export function locateRepository(cwd: string): Promise<Repository> {
-  const located = commands.getStore()?.located
-  const known = located?.get(cwd)
-  if (known) return known
+async function askGit(cwd: string): Promise<Repository> {
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
-  const found = runGit(cwd, ['rev-parse', ...places]).then(output => {
-    const named = output.split(/\r?\n/).filter(Boolean)
-    const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
-    // All later commands start in that folder.
-    if (!existsSync(join(root, '.git')))
-      throw new GitError(
-        `This repository's files are in ${root} (core.worktree), where nothing leads back to it. Use it in a terminal.`,
-        'needsTerminal',
-      )
-    located?.set(root, found)
-    return { root, gitDir, commonDir }
+  const named = (await runGit(cwd, ['rev-parse', ...places])).split(/\r?\n/).filter(Boolean)
+  const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
+  // All later commands start in that folder.
+  if (!existsSync(join(root, '.git')))
+    throw new GitError(
+      `This repository's files are in ${root} (core.worktree), where nothing leads back to it. Use it in a terminal.`,
+      'needsTerminal',
+    )
+  return { root, gitDir, commonDir }
+}
+
+/** Finds the checkout that contains a folder. Git is asked only once, because nearly every command begins with this question. */
+export async function locateRepository(cwd: string): Promise<Repository> {
+  await whenAnswering(cwd)
+  const state = readState(cwd)
+  const known = located.get(cwd)
+  if (state !== null && known?.state === state) return await known.repository
+  const repository = askGit(cwd)
+  if (state === null) return await repository
+  if (located.size >= MAX_LOCATED) located.clear()
+  located.set(cwd, { state, repository })
+  return await repository.catch((error: unknown) => {
+    // A failure isn't kept: the person may trust the repository by the next time.
+    located.delete(cwd)
+    throw error
   })
-  located?.set(cwd, found)
-  // Failures aren't cached, because the command itself may create the repository later.
-  found.catch(() => located?.delete(cwd))
-  return found
 }

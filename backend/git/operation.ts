@@ -101,19 +101,6 @@ export async function findHeldBranches(
   return start ? { operation: 'bisect', branches: [start] } : null
 }
 
-const endingBySelf = new Set<string>()
-/** Hides an operation from the page while `run` works, because Orvo ends this operation itself. */
-export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
-  endingBySelf.add(gitDir)
-  try {
-    return await run()
-  } finally {
-    endingBySelf.delete(gitDir)
-  }
-}
-export const readWaiting = async (gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> =>
-  endingBySelf.has(gitDir) ? null : await readOperation(gitDir, conflictedPaths)
-
 export async function readOperation(gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> {
   for (const folder of ['rebase-merge', 'rebase-apply']) {
     if (!(await exists(gitDir, folder))) continue

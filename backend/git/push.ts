@@ -15,11 +15,31 @@ import { droppedError, findDropped, findTakenBack, takenBackError } from './take
 const NO_RIGHT =
   /^(?![^]*failed to push some refs)[^]*(\b403\b|Permission to .+ denied|not allowed to push|not authorized to write)/i
 
-/** Sets the remote to which all branches are pushed, such as a fork if the original repository is called "origin". */
-export async function setPushRemote({ cwd, remote }: { cwd: string; remote: string }): Promise<null> {
+/** Sets the remote to which a branch is pushed. Without a branch, all are, for example to a fork if "origin" is the original. */
+export async function setPushRemote({
+  cwd,
+  remote,
+  branch,
+}: {
+  cwd: string
+  remote: string
+  branch?: string
+}): Promise<null> {
   const { root } = await requireRepository(cwd)
-  await runGit(root, ['config', 'remote.pushDefault', await requireRemote(root, remote)])
+  const name = branch ? `branch.${branch}.pushRemote` : 'remote.pushDefault'
+  await runGit(root, ['config', name, await requireRemote(root, remote)])
   return null
+}
+
+/**
+ * Has a remote's branch fetched from now on, where a clone of a single branch (`--depth 1`) leaves out all others. Git would never know
+ * of the pushed branch then, and refuse to pull from it.
+ */
+async function fetchToo(root: string, remote: string, ref: string): Promise<void> {
+  const settings = await runGit(root, ['config', '--get-all', `remote.${remote}.fetch`], { goodCodes: [1] })
+  const isFetched = settings.split('\n').some(refs => refs.includes('*') || refs.includes(`${ref}:`))
+  const branch = ref.replace(/^refs\/heads\//, '')
+  if (settings && !isFetched) await runGit(root, ['remote', 'set-branches', '--add', remote, branch])
 }
 
 /** Pushes a branch to the place that `findPushTarget` names. Refuses to bring back commits that others dropped there. */
@@ -30,6 +50,7 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
     if (isNew) await runGit(root, ['branch', `--set-upstream-to=${tracked}`, branch]).catch(() => {})
     throw droppedError((await currentBranch(root)) === branch ? null : branch)
   }
+  if (tracked) await fetchToo(root, remote, ref)
   const own = `refs/heads/${branch}`
   const options = [...(isNew ? ['--set-upstream'] : []), ...(await readPushOptions(root))]
   const args = ['push', '--quiet', ...options, '--', remote, `${own}:${ref}`]
@@ -90,14 +111,4 @@ export async function push(root: string, bringsBack?: boolean): Promise<void> {
   const branch = await currentBranch(root)
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
   await publish(root, branch, bringsBack)
-}
-export async function pushWorktree({
-  cwd,
-  bringsBack,
-}: {
-  cwd: string
-  bringsBack?: boolean
-}): Promise<null> {
-  await push((await requireRepository(cwd)).root, bringsBack)
-  return null
 }

@@ -35,7 +35,7 @@ function parseBranch(line: string): GitBranch | null {
   const shortName = name.replace(/^refs\/(heads|remotes)\//, '')
   // A branch that follows a local one is published nowhere.
   const upstream = followed.startsWith('refs/heads/') ? '' : followed.replace('refs/remotes/', '')
-  const count = (word: string) => (upstream ? Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0) : 0)
+  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
   return {
     name,
     shortName,
@@ -56,10 +56,15 @@ function parseBranch(line: string): GitBranch | null {
 /** Lists local branches before remote ones, each with the last changed at the top. */
 export async function listBranches({ cwd }: { cwd: string }): Promise<GitBranch[]> {
   if (!(await findRepository(cwd))) return []
-  const list = (place: string) =>
-    runGit(cwd, ['for-each-ref', '--sort=-committerdate', format(BRANCH_FIELDS), place])
-  const outputs = await Promise.all([list('refs/heads'), list('refs/remotes')])
-  return outputs.flatMap(splitLines).flatMap(line => parseBranch(line) ?? [])
+  const places = ['refs/heads', 'refs/remotes']
+  const output = await runGit(cwd, [
+    'for-each-ref',
+    '--sort=-committerdate',
+    format(BRANCH_FIELDS),
+    ...places,
+  ])
+  const branches = splitLines(output).flatMap(line => parseBranch(line) ?? [])
+  return ['local', 'remote'].flatMap(kind => branches.filter(branch => branch.kind === kind))
 }
 
 export async function listTags({ cwd }: { cwd: string }): Promise<GitTag[]> {

@@ -354,3 +354,26 @@ test.each(['true', 'merges'])(
     expect(readFileSync(join(cwd, 'keys'), 'utf8')).toBe('the only copy')
   },
 )
+
+test('a branch made in a clone of a single branch is published, pulled and synced like others', async () => {
+  repo.commit('first')
+  const shallow = join(repo.folder, 'shallow')
+  const remote = join(repo.folder, 'remote')
+  repo.git('clone', '-q', '--bare', cwd, remote)
+  repo.git('clone', '-q', '--depth=1', `file://${remote}`, shallow)
+  repo.trust(shallow)
+  const inClone = (...args: string[]) => repo.git('-C', shallow, ...args)
+  for (const name of ['user.name', 'user.email']) inClone('config', name, 'test')
+  inClone('switch', '-q', '-c', 'sale')
+  // The first branch was pushed in a terminal, where git has noted what it follows.
+  inClone('push', '-q', '-u', 'origin', 'sale')
+  await remoteChanges.pushRepository({ cwd: shallow, limit: 1 })
+  const upstream = async () => (await tasks.readRepoSnapshot({ cwd: shallow, limit: 1 }))?.summary.upstream
+  expect(await upstream()).toBe('origin/sale')
+  repo.git('push', '-q', remote, `${repo.commit('second')}:refs/heads/sale`)
+  await remoteChanges.syncRepository({ cwd: shallow, limit: 1 })
+  expect(inClone('log', '-1', '--format=%s')).toBe('second\n')
+  inClone('switch', '-q', '-c', 'new')
+  await remoteChanges.publishBranch({ cwd: shallow, name: 'new' })
+  expect(await upstream()).toBe('origin/new')
+})

@@ -53,7 +53,7 @@ test('an automatic fetch asks for no passphrase', async () => {
   }
 })
 
-test('the first commit without a name in the settings says what to set', async () => {
+test('the first commit without a name in the settings says what is missing', async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'none'))
   repo.git('config', '--remove-section', 'user')
   // Git makes up an address here, as it does on macOS.
@@ -61,7 +61,7 @@ test('the first commit without a name in the settings says what to set', async (
   for (const [name, value] of Object.entries(names)) vi.stubEnv(name, value)
   repo.write('file', 'text')
   const request = { cwd: repo.cwd, message: 'Second', noVerify: false, autoStageAll: true }
-  const said = { reason: 'needsTerminal', message: expect.stringContaining("Git doesn't know you yet") }
+  const said = { reason: 'nameless', message: expect.stringContaining("Git doesn't know you yet") }
   await expect(commitChanges(request)).rejects.toMatchObject(said)
   vi.stubEnv('EMAIL', 'jane@example.com')
   await commitChanges(request)

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { isRunning } from '@system/processes.ts'
 import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
@@ -102,6 +102,30 @@ test('a project in a repository around the home folder commits, stashes and disc
   expect(repo.git('ls-files')).toBe('.bashrc\nMein Spiel/spiel.js\n')
   await expect(gitChanges.initRepository({ cwd: repo.folder })).rejects.toThrow('all that you own')
   vi.unstubAllEnvs()
+})
+
+test('new files are staged in the folder that git knows, if the disk ignores case', async () => {
+  repo.write('src/components/a', 'a\n')
+  repo.write('.git/info/exclude', '.GIT\nsrc/components\n')
+  repo.git('add', '--force', 'src')
+  repo.commit('first')
+  // A link and a copy stand for the disk, which would find both folders under either name.
+  symlinkSync('.git', join(cwd, '.GIT'))
+  for (const folder of ['components', 'Components']) repo.write(`src/${folder}/b`, 'b\n')
+  await gitChanges.stageAll({ cwd })
+  expect(repo.git('ls-files')).toBe('src/components/a\nsrc/components/b\n')
+})
+
+test('files with the name of a device stay out of commits on Windows, and are named', async () => {
+  repo.write('nul', 'output\n')
+  repo.write('file', 'a\n')
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  const request = { cwd, message: 'All', noVerify: false, autoStageAll: true }
+  expect(await gitChanges.commitChanges(request)).toMatchObject({ devices: ['nul'] })
+  Object.defineProperty(process, 'platform', { value: platform })
+  expect(repo.git('ls-files')).toBe('file\n')
 })
 
 test('new files are hidden for all repositories only where the person keeps everything', async () => {

@@ -2,7 +2,9 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { nameFew } from '@shared/count-text.ts'
+import { fileNameOf } from '@shared/paths.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { isDeviceName } from '@system/places.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { runFetch } from './remote-names.ts'
@@ -80,9 +82,14 @@ async function isLeftBehind(root: string, path: string): Promise<boolean> {
   return await result
 }
 
-/** Tells if an entry is a repository that was cloned into this one. Git would only record its current commit, without any files. */
-export const isClone = ({ isRepository, unstagedKind }: StatusEntry): boolean =>
-  isRepository && unstagedKind === 'untracked'
+/**
+ * Tells if a new file or folder stays out of a commit of all changes: a repository that was cloned into this one, of which git would
+ * only record the current commit, and a file that git can't store.
+ */
+export const isLeftOut = ({ isRepository, path, unstagedKind }: StatusEntry): boolean =>
+  unstagedKind === 'untracked' && (isRepository || isDeviceName(fileNameOf(path)))
+export const describeDevices = (paths: readonly string[]): string =>
+  `Git can't store ${nameFew(paths)}: on Windows, that is the name of a device. A script has mostly created it by mistake, and you can delete it.`
 
 /** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
 interface LeftSubmodules {
@@ -115,7 +122,7 @@ export async function findLeftSubmodules(
 /** Lists paths that git would take into a commit of all changes, though they don't belong there. */
 export async function listUnmeant(root: string, entries: readonly StatusEntry[]): Promise<string[]> {
   const { behind } = await findLeftSubmodules(root, entries)
-  return [...behind, ...entries.flatMap(entry => (isClone(entry) ? entry.path : []))]
+  return [...behind, ...entries.flatMap(entry => (isLeftOut(entry) ? entry.path : []))]
 }
 /** Tells if anybody has worked in a checkout since its last commit. A submodule that has to be updated is no work. */
 export async function hasOpenWork(root: string): Promise<boolean> {
@@ -124,11 +131,14 @@ export async function hasOpenWork(root: string): Promise<boolean> {
   return entries.some(({ path, stagedKind }) => stagedKind || !behind.includes(path))
 }
 /** Lists what a commit of all changes would hold. Every place that asks if there is something to commit asks this. */
-export async function listCommittable(root: string): Promise<StatusEntry[]> {
-  const { entries } = await readGitStatus({ root }, 'all')
+export async function listCommittable(
+  root: string,
+  status?: { entries: readonly StatusEntry[] },
+): Promise<StatusEntry[]> {
+  const { entries } = status ?? (await readGitStatus({ root }, 'all'))
   const { behind, inside } = await findLeftSubmodules(root, entries)
   const left = new Set([...behind, ...inside])
-  return entries.filter(entry => entry.stagedKind || !(left.has(entry.path) || isClone(entry)))
+  return entries.filter(entry => entry.stagedKind || !(left.has(entry.path) || isLeftOut(entry)))
 }
 export const describeLeftBehind = (paths: readonly string[]): string =>
   `${nameFew(paths)} stayed at an earlier commit when this repository was moved to another. Committing that would set it back. To update it, run this in a terminal: git submodule update --recursive. To set it back all the same, stage it by itself.`

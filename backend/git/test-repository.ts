@@ -4,8 +4,6 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { toRealPath } from '@system/places.ts'
-import { aroundEach } from 'vitest'
-import { inOneCommand } from './locate-repository.ts'
 import { trustRepository } from './trust.ts'
 
 const CONFIG = `[core]
@@ -17,9 +15,6 @@ const CONFIG = `[core]
 	name = Test
 	email = test@example.com
 `
-
-// Each test runs like one command, so that a repository is located only once.
-aroundEach(run => inOneCommand(run))
 
 export class TestRepository {
   /** A real path, as all folders have one once they are known to the backend. */

@@ -181,7 +181,9 @@ export async function beginOperation(
   const isRebase = args[0] === 'rebase' || args.some(arg => /^--rebase(=|$)/.test(arg))
   if (target) await requireNothingOverwritten(repository, target, { isRebase })
   const before = await findCommit(root, 'HEAD')
-  const kept = /^(merge|pull)$/.test(args[0]!) ? await recordChanges(repository) : null
+  // To move a branch forward, git leaves uncommitted changes where they are.
+  const setsAside = /^(merge|pull)$/.test(args[0]!) && !args.includes('--ff-only')
+  const kept = setsAside ? await recordChanges(repository) : null
   try {
     await runGit(root, args, options)
   } catch (fault) {

@@ -12,6 +12,7 @@ import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
+import { pullClient } from './git/pull-client.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
 import { fetchAttachment, fetchOwnerPicture, readUpload } from './forge-files.ts'
 import { AvailabilityBook } from './availability.ts'
@@ -142,7 +143,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
         if (actions.mergeabilityChecking) poller.awaitMergeability(place, of.number)
         return actions
       }),
-    get_pull_request_metadata_options: ({ cwd }) => read(cwd, place => reader.options(place)),
+    get_pull_request_metadata_options: ({ cwd, text }) => read(cwd, place => reader.options(place, text)),
     get_commit_checks: ({ cwd, sha, forceRefresh }) =>
       read(cwd, async place => {
         const runs = await reader.commitChecks(place, sha, forceRefresh)
@@ -178,6 +179,14 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
         kind: 'merge',
         request,
       })
+      // New work begins with what was merged, also if nobody pulls. The answer doesn't wait for that.
+      void accounts
+        .gitLoginsIn(of.cwd)
+        .then(logins => {
+          const request = { cwd: of.cwd, limit: 1, unasked: true, logins }
+          return pullClient.run('fetchRepository', request)
+        })
+        .catch((error: unknown) => console.error('[git] a merged branch could not be fetched:', error))
       return { pullRequest, ...(headBranchDeleteError && { headBranchDeleteError }) }
     },
     enable_pull_request_auto_merge: ({ request, ...of }) => write(of, { kind: 'enableAutoMerge', request }),

@@ -10,6 +10,10 @@ export function editPlan(edit: TaskEdit, taskId: string, text: string): void {
   const progress = first < 0 ? workstreams.length : first
   edit.update(taskId, {
     plan: text.trim() ? { markdown, workstreams } : null,
-    workflow: { ...workflow, workstreamProgress: workflow.workstreamProgress === null ? null : progress },
+    workflow: {
+      ...workflow,
+      hasEarlierText: false,
+      workstreamProgress: workflow.workstreamProgress === null ? null : progress,
+    },
   })
 }

@@ -20,7 +20,7 @@ const MAX_BODY = 200
 
 function hasFinishedStep(before: Task, task: Task): boolean {
   const isOver = !isAtWork(task) || task.workflow.step !== before.workflow.step
-  return isAtWork(before) && isOver && !['error', 'stopped'].includes(task.workflow.state)
+  return isAtWork(before) && isOver && !['error', 'stopped', 'queued'].includes(task.workflow.state)
 }
 
 /**

@@ -120,6 +120,16 @@ export class TaskRecords {
     }
     return tasks
   }
+  /** Reads all tasks again after stored paths were replaced. Those in a moved worktree would seem to have lost it. */
+  followMoves(): void {
+    const earlier = new Map(this.cache)
+    this.cache.clear()
+    for (const [projectId, before] of earlier) {
+      const tasks = [...this.tasksOf(projectId).values()]
+      const changed = tasks.filter(task => !isDeepStrictEqual(task, before.get(task.id)))
+      this.tellTasks(projectId, before, changed, [])
+    }
+  }
   find(taskId: string): Task | undefined {
     const projectId = this.store.projectOf(taskId)
     return projectId === undefined ? undefined : this.tasksOf(projectId).get(taskId)

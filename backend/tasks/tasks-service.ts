@@ -8,6 +8,7 @@ import { createCommitMessageDrafts } from '../git/commit-message-drafts.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { editPlan } from './edit-plan.ts'
+import { noteReworded } from './reword-task.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { listResting, moveTask, putInStatus } from './move-task.ts'
@@ -46,6 +47,8 @@ interface TasksService extends Service {
   /** Continues tasks that were stopped because a budget was spent. */
   continuePaid: () => void
   leaveWorktree: (path: string, reason: string) => void
+  /** Called after the stored paths of moved folders were replaced. */
+  followMoves: () => void
   noteMerged: (path: string) => void
   /** Adds a comment that is marked as written by an agent. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
@@ -193,8 +196,7 @@ export function createTasksService(
             requireSeen(body, over?.body, patch.body)
             const next = { ...patch, ...(patch.title !== undefined && { title: requireTitle(patch.title) }) }
             edit.update(taskId, next)
-            if (next.title !== undefined && next.title !== title)
-              edit.event(taskId, 'user', { kind: 'titleChanged', from: title, to: next.title })
+            noteReworded(edit, taskId, { title, body })
             if (next.size !== undefined && next.size !== size)
               edit.event(taskId, 'user', { kind: 'sizeChanged', to: next.size })
             releaseSlice(edit, taskId)
@@ -348,6 +350,7 @@ export function createTasksService(
     findWork: taskId => engine.findWork(taskId),
     continuePaid: () => engine.continuePaid(),
     leaveWorktree: (path, reason) => places.leave(path, reason),
+    followMoves: () => records.followMoves(),
     noteMerged(path) {
       const task = findTaskIn(path)
       if (task) records.edit(task.projectId, edit => edit.update(task.id, { isMerged: true }))

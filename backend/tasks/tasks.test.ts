@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
+import { moveStoredFolders } from '../real-places.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
 
@@ -247,4 +248,18 @@ it('leaves a task where it is when an outdated move arrives', async () => {
   for (const wish of late) await expect(wish()).rejects.toThrow('stays there')
   run('move_task', { ...place, status: desk })
   expect(get(task)?.status).toBe(desk)
+})
+
+it('tasks keep their worktree when its folder was moved', () => {
+  const envId = (name: string) => `wt:${join(folder, name, 'tree')}`
+  const { id } = add('One')
+  backend.database.sql
+    .prepare("UPDATE task SET body = json_set(body, '$.envId', ?) WHERE id = ?")
+    .run(envId('before'), id)
+  service.followMoves()
+  const moves = { [join(folder, 'before')]: join(folder, 'after') }
+  moveStoredFolders(backend.database, backend.folder, moves)
+  service.followMoves()
+  const [, told] = events.findLast(([name]) => name === 'tasks:changed')!
+  expect(told).toMatchObject({ upserted: [{ id, envId: envId('after') }] })
 })

@@ -185,7 +185,11 @@ function putItem(session: AiSession, items: AiTurnItem[], index: number, item: A
 
 /** Index of each tool call in the running turn, because nearly every event refers to a call and a turn may have thousands. */
 const callPlaces = new WeakMap<AiSession, { turnId: string; read: number; places: Map<string, number> }>()
-function findToolItem(session: AiSession, { id, items }: AiTurn, callId: string): number {
+function findToolItem(
+  session: AiSession,
+  { id, items }: Pick<AiTurn, 'id' | 'items'>,
+  callId: string,
+): number {
   let known = callPlaces.get(session)
   if (known?.turnId !== id || known.read > items.length) {
     known = { turnId: id, read: 0, places: new Map() }
@@ -197,7 +201,10 @@ function findToolItem(session: AiSession, { id, items }: AiTurn, callId: string)
   }
   const index = known.places.get(callId) ?? -1
   const item = items[index]
-  return item?.kind === 'tool' && item.call.id === callId ? index : -1
+  if (index < 0 || (item?.kind === 'tool' && item.call.id === callId)) return index
+  // A prompt that was added to the turn has divided it, so the calls that still run have other places now.
+  callPlaces.delete(session)
+  return findToolItem(session, { id, items }, callId)
 }
 
 function startTool(

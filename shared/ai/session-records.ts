@@ -434,7 +434,10 @@ export interface AiSessionView extends AiSession {
   messageReactions: MessageReaction[]
   nextStep: AiNextStep | null
   goal: ThreadGoal | null
+  /** Prompts on their way to the agent. It has them, but is still busy with its last step. */
   dispatchingPrompts: QueuedPrompt[]
+  /** The agent takes prompts within a running turn. Others have to be interrupted. */
+  takesSteering?: boolean
   agent: AgentSummary | null
   origin: unknown
   link: { kind: string; [detail: string]: unknown } | null

@@ -31,6 +31,7 @@ export type TaskWorkflowState =
 export type TaskWorkflowHoldReason =
   | 'capacity'
   | 'agentLimit'
+  | 'usageLimit'
   | 'envBusy'
   | 'envDirty'
   | 'proposalPending'
@@ -126,6 +127,10 @@ export interface TaskWorkflow {
   changes?: { localBaseSha: string } | null
   threads: Record<TaskWorkflowStep, string[]>
   workstreamProgress: number | null
+  /** The title or text was changed since the agents, or the one who wrote the plan, have read it. */
+  hasEarlierText?: boolean
+  /** The subscription of the step's agent is used up until then. `agent` tells for which tasks that holds. */
+  limit?: { agent: string; untilMs: number } | null
 
   // The following fields are only used by the backend.
   queuedAt?: number
@@ -196,6 +201,7 @@ export type TaskTimelineEvent =
   | { kind: 'statusChanged'; from: string; to: string }
   | { kind: 'sizeChanged'; to: string | null }
   | { kind: 'titleChanged'; from: string; to: string }
+  | { kind: 'bodyChanged'; from: string }
   | {
       kind: 'relationChanged'
       relation: 'blockedBy' | 'blocks' | 'parent' | 'child'

@@ -17,6 +17,12 @@ const git = (...args: string[]) =>
     encoding: 'utf8',
   })
 
+/** Returns the worktree's name from its folder, which also has that of the project and letters of its own. */
+const nameOf = (path: string) =>
+  basename(path)
+    .replace(`${basename(project)}-`, '')
+    .slice(0, -5)
+
 test('a selected worktree is created with the first prompt, and created again if it was deleted', async () => {
   git('init', '-q')
   git('commit', '-qm', 'first', '--allow-empty')
@@ -36,7 +42,7 @@ test('a selected worktree is created with the first prompt, and created again if
   await thread.send('picture')
   const { cwd, turns } = await thread.idle()
   // The worktree is called by the first prompt.
-  expect([basename(cwd), existsSync(cwd), readFileSync(made, 'utf8')]).toEqual(['say-early', true, '\n'])
+  expect([nameOf(cwd), existsSync(cwd), readFileSync(made, 'utf8')]).toEqual(['say-early', true, '\n'])
   expect(turns[3]!.items).toMatchObject([
     { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
   ])
@@ -313,14 +319,14 @@ test('a thread never works in another worktree that got the name of its merged o
       keepWorktree: false,
     })
   const [old, other] = [await begin(), await begin()]
-  expect([old, other].map(({ worktreePath }) => basename(worktreePath))).toEqual([
+  expect([old, other].map(({ worktreePath }) => nameOf(worktreePath))).toEqual([
     'edit-メモmd',
     'edit-メモmd-2',
   ])
   await merge(old.worktreePath)
   // The name is free in git, but the old thread still knows it.
   const next = await begin()
-  expect(basename(next.worktreePath)).toBe('edit-メモmd-3')
+  expect(nameOf(next.worktreePath)).toBe('edit-メモmd-3')
 
   // Somebody makes a worktree at the old path by hand.
   git('worktree', 'add', '-q', '-b', 'winter', old.worktreePath)
@@ -329,7 +335,7 @@ test('a thread never works in another worktree that got the name of its merged o
     return (await old.thread.idle()).cwd
   }
   const own = await goOn()
-  expect(basename(own)).toBe('edit-メモmd-4')
+  expect(nameOf(own)).toBe('edit-メモmd-4')
   expect(git('-C', own, '-c', 'core.quotePath=off', 'status', '--short')).toBe('?? 続き.md\n')
   expect(git('-C', old.worktreePath, 'status', '--short')).toBe('')
   expect(await goOn()).toBe(own)

@@ -112,14 +112,37 @@ test.each<[string, Step[]]>([
   expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
 })
 
-test('a run whose agent was refused something goes on only when the person says how', async () => {
+test.each([
+  ['Reject', { action: 'accept', optionId: 'no' }],
+  ['Cancel request', { action: 'cancel' }],
+] as const)('after “%s”, a run goes on only when the person says how', async (_, answer) => {
   const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
   const thread = await asked(run)
-  await thread.answer('no')
+  const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
+  const request = { sessionId: thread.threadId, requestId: pendingPermissions[0]!.requestId, answers: {} }
+  await backend.invoke('respond_ai_pending_input', { ...request, ...answer })
   await thread.until(({ nextStep }) => nextStep?.blocked === true)
   expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
   await thread.send('say It stays as it is.')
   expect(await ended(run)).toMatchObject({ status: 'succeeded' })
+})
+
+test('what a run commits and pushes stays on its branch, which only its own steps may change', async () => {
+  git(project, 'branch', 'diary')
+  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
+  const thread = await asked(run)
+  expect((await read(run)).gitFolders).toEqual([project])
+  const diary = { name: 'refs/heads/diary', kind: 'local', limit: 1 }
+  await backend.invoke('checkout_git_reference', { cwd: project, ...diary })
+  await thread.answer()
+  expect((await ended(run)).error).toContain('diary is checked out by now. This run works in main.')
+  expect([published(), git(project, 'log', '--format=%s', 'diary')]).toEqual(['Makefile', 'Begin'])
+
+  const command = 'git switch --quiet --create release'
+  expect(await ended(await start(['runShellCommandAction', { command }], ...publish))).toMatchObject({
+    status: 'succeeded',
+  })
+  expect(published('release')).toContain('draft.txt')
 })
 
 test('an agent that waits for its own build is awaited, while a server that it has started is not', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -150,4 +150,21 @@ test("a command as a thread's first prompt is all that the agent gets, and the n
   // The agent has heard the command itself, so it isn't repeated as a part of an unknown conversation.
   expect(texts[1]!.join('\n')).not.toContain('/compact')
   expect(texts[2]).toEqual(['say 終わり'])
+})
+
+test('an agent whose background command the person has stopped waits, and learns who stopped it', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('wake edit NOTES.md')
+  const { backgroundTasks } = await thread.until(view => view.backgroundTasks.length > 0)
+  await thread.idle()
+  await backend.invoke('stop_ai_background_task', { threadId, taskId: backgroundTasks[0]!.id })
+  const { nextStep } = await thread.until(view => !!view.nextStep)
+  expect(nextStep!.ask).toContain('You stopped')
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+  await thread.send('say On')
+  await thread.idle()
+  expect(told().at(-1)!.texts.join('\n')).toContain(
+    'The person has stopped the background command "until [ -e go ]',
+  )
 })

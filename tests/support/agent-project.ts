@@ -31,17 +31,22 @@ export async function restart(signal: 'SIGTERM' | 'SIGKILL' = 'SIGKILL'): Promis
   backend = await startAgentBackend(join(folder, 'data'))
 }
 
-/** Adds an agent that changes files without asking, until another permission mode is chosen. Returns its id. */
-export async function addLaxAgent(): Promise<string> {
-  const lax = {
-    id: 'lax',
-    name: 'Lax',
+/** Adds a scripted agent with other environment variables. Returns its id. */
+async function addAgent(id: string, env: Record<string, string>): Promise<string> {
+  const args = [resolve('tests/support/scripted-agent.mjs')]
+  const added = {
+    id,
+    name: id,
     command: process.execPath,
-    args: [resolve('tests/support/scripted-agent.mjs')],
-    env: { ORVO_SCRIPTED_MODE: 'fullAccess' },
+    args,
+    env: { ORVO_SCRIPTED_STEP_MS: '0', ...env },
     icon: null,
   }
-  const settings = { customAgents: [lax] } as Partial<AppSettings> as AppSettings
+  const settings = { customAgents: [added] } as Partial<AppSettings> as AppSettings
   await backend.invoke('save_settings', { settings })
-  return lax.id
+  return id
 }
+/** Adds an agent that changes files without asking, until another permission mode is chosen. */
+export const addLaxAgent = () => addAgent('lax', { ORVO_SCRIPTED_MODE: 'fullAccess' })
+/** Adds an agent that takes prompts within a running turn. */
+export const addSteeredAgent = () => addAgent('steered', { ORVO_SCRIPTED_STEERS: '1' })

@@ -2,7 +2,7 @@
 // Agent without a model for tests. It uses the real protocol, and the prompt's first word selects an action. Environment variables:
 // ORVO_SCRIPTED_STEP_MS slows it down; ORVO_SCRIPTED_MODE is its permission mode until another is chosen; ORVO_SCRIPTED_SIGN_IN
 // names a file without which it requires a sign-in (`--login` creates it); ORVO_SCRIPTED_RECORD names a file to which it appends
-// each prompt as JSON.
+// each prompt as JSON; with ORVO_SCRIPTED_STEERS it takes prompts within a running turn, as Claude Code and Codex do.
 import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
@@ -18,6 +18,7 @@ const {
   ORVO_SCRIPTED_MODE: usualMode = 'ask',
   ORVO_SCRIPTED_RECORD: record,
   ORVO_SCRIPTED_SIGN_IN: signIn,
+  ORVO_SCRIPTED_STEERS: steers,
   ORVO_SCRIPTED_STEP_MS: stepMs = '300',
 } = process.env
 if (process.argv.includes('--login')) {
@@ -88,6 +89,8 @@ function turnOf(client, sessionId, session) {
       await pause()
       const end = await work(toolCallId)
       await update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', ...end })
+      // The model reads what was added together with the tool's result.
+      for (const order of session.added?.splice(0) ?? []) await turn.say(`Noted: ${order}`)
     },
     /** Asks for permission. `always` is the id under which it can be granted for the whole session. */
     async permit(toolCallId, title, { always, ...extra } = {}) {
@@ -537,6 +540,12 @@ const scenes = {
   },
 }
 
+function steer({ params: { sessionId, prompt: blocks } }) {
+  const { added } = sessions.get(sessionId)
+  added?.push(blocks.at(-1).text)
+  return { outcome: added ? 'injected' : 'promptRequired' }
+}
+
 async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   const session = sessions.get(sessionId)
   if (!session) throw RequestError.resourceNotFound(sessionId)
@@ -554,6 +563,7 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   const paragraphs = said.split('\n\n')
   const orders = paragraphs.every(isKnown) ? paragraphs : [said]
   const turn = turnOf(client, sessionId, session)
+  session.added = []
   try {
     for (const order of orders) {
       session.said.push(order)
@@ -565,6 +575,8 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   } catch (error) {
     if (error instanceof Stopped) return { stopReason: 'cancelled' }
     throw error
+  } finally {
+    delete session.added
   }
 }
 
@@ -582,6 +594,7 @@ void agent({ name: 'scripted-agent' })
       sessionCapabilities: { list: {}, close: {} },
       mcpCapabilities: { http: true },
     },
+    _meta: { steering: { supported: !!steers } },
     authMethods: signIn ? [{ type: 'terminal', id: 'login', name: 'Sign in', args: ['--login'] }] : [],
   }))
   .onRequest('authenticate', () => requireSignIn())
@@ -622,6 +635,7 @@ void agent({ name: 'scripted-agent' })
     return { configOptions: options(session) }
   })
   .onRequest('session/prompt', prompt)
+  .onRequest('_session/steering', params => params, steer)
   .onNotification('session/cancel', ({ params }) => {
     stops.get(params.sessionId)?.()
     const session = sessions.get(params.sessionId)

@@ -68,7 +68,8 @@ test("an agent's request is allowed from the list of threads, and sheets open in
   await tab('Agents, 1 need you').waitFor()
   await tap(tab('Agents'))
   await tap(page.getByRole('button', { name: /^Allow once/ }))
-  await page.getByRole('heading', { name: 'Recent 1' }).waitFor()
+  // The row stays where it is while the list is shown.
+  await page.getByRole('heading', { name: 'Needs you 0' }).waitFor()
 
   await tap(tab('Orvo'))
   await tap(page.getByRole('button', { name: 'Switch thread' }))

@@ -29,6 +29,8 @@ const KNOWN =
   )
 /** Below this, the detection only guesses. */
 const LEAST_CONFIDENCE = 0.012
+/** How much surer another encoding has to be than the usual one. One or two accents in an English text fit many. */
+const MUCH_SURER = 2.5
 /** Number of bytes from which the encoding is detected. More would take long and tell nothing new. */
 const SAMPLE = 64 * 1024
 
@@ -79,8 +81,10 @@ function takeSample(bytes: Uint8Array): Buffer {
 }
 async function listDetected(bytes: Uint8Array): Promise<string[]> {
   const { detectAll } = await import('jschardet')
-  const found = detectAll(takeSample(bytes), { detectEncodings: KNOWN, minimumThreshold: LEAST_CONFIDENCE })
-  return found.flatMap(({ confidence, encoding }) => (confidence < LEAST_CONFIDENCE ? [] : (encoding ?? [])))
+  const found = detectAll(takeSample(bytes), { detectEncodings: KNOWN, minimumThreshold: 0 })
+  const usual = found.find(({ encoding }) => encoding?.toLowerCase() === USUAL)?.confidence ?? 0
+  const least = Math.max(LEAST_CONFIDENCE, MUCH_SURER * usual)
+  return found.flatMap(({ confidence, encoding }) => (confidence < least ? [] : (encoding ?? [])))
 }
 
 /**

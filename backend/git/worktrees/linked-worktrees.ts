@@ -6,13 +6,13 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { isOwnBranch, isOwnWorktree, worktreeTitle } from '@shared/project-envs.ts'
+import { branchLabel, isOwnBranch, isOwnWorktree, worktreeTitle } from '@shared/project-envs.ts'
 import { requireInside } from '../../resolve-inside.ts'
 import { toRealPath, worktreesFolder } from '@system/places.ts'
 import type { Backend } from '../../service.ts'
-import { diskClient } from '../../disk-space/disk-client.ts'
-import { RemovalNotes } from '../../disk-space/removal-notes.ts'
-import { requireSpace } from '../../disk-space/free-space.ts'
+import { diskClient } from '../../folders/disk-client.ts'
+import { RemovalNotes } from '../../folders/removal-notes.ts'
+import { requireSpace } from '../../folders/free-space.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
 import type { Documents } from '../../storage/documents.ts'
@@ -41,6 +41,7 @@ type Details = Pick<
   | 'pullRequest'
   | 'pullRequestRepo'
   | 'pullRequestPush'
+  | 'beganApartFrom'
 >
 const NO_DETAILS: Details = {
   displayName: null,
@@ -112,10 +113,14 @@ export class LinkedWorktrees {
   private findTarget(path: string): string | null {
     return findTargetBranch(this.backend.database.documents, path)
   }
+  /**
+   * Notes the branch into which one of Orvo's worktrees was merged. Others get none: by that branch, a worktree is known as Orvo's, and
+   * is deleted after a merge.
+   */
   setTarget(path: string, targetBranch: string): void {
     const { documents } = this.backend.database
     const details = documents.get<Details>(KIND, path)
-    if (details) documents.put(KIND, path, { ...details, targetBranch })
+    if (details?.targetBranch) documents.put(KIND, path, { ...details, targetBranch })
   }
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
@@ -264,12 +269,16 @@ export class LinkedWorktrees {
     const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []
     const left = inPlaceOf ? await this.findFormerWork(cwd, inPlaceOf) : null
     const commit = request.commit ?? left?.start
-    const remembered = listRememberedNames(this.backend.database, parent)
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent,
-      name: name || former || nameFromTitle(threadTitle ?? '') || (threadId ? 'thread' : 'worktree'),
-      taken: remembered.filter(known => known !== former),
+      name:
+        name ||
+        (left?.branch && isOwnBranch(left.branch) && branchLabel(left.branch)) ||
+        nameFromTitle(threadTitle ?? '') ||
+        (threadId ? 'thread' : 'worktree'),
+      former,
+      taken: listRememberedNames(this.backend.database, parent),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
       ...(!targetBranch && commit && { commit }),
@@ -278,8 +287,7 @@ export class LinkedWorktrees {
       ...(left?.branch && { existing: left.branch }),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
-    // Shows the number that `addWorktree` appended to the folder's name, if the name was taken.
-    const number = name ? basename(worktree.path).slice(name.length) : ''
+    const number = name ? worktree.number : ''
     const displayName = nameHint?.trim()
     const details: Details = {
       ...NO_DETAILS,
@@ -288,6 +296,7 @@ export class LinkedWorktrees {
       threadId,
       // Unless the person chooses otherwise, the work is merged back into the branch that it started from.
       targetBranch: (worktree.branch === left?.branch && left?.target) || worktree.base,
+      ...(worktree.apartFrom && { beganApartFrom: worktree.apartFrom }),
     }
     this.backend.database.documents.put(KIND, worktree.path, details)
     this.backend.database.documents.delete(GONE, worktree.path)
@@ -303,10 +312,16 @@ export class LinkedWorktrees {
     const worktree = (await this.list(projectCwd)).find(({ path }) => path === worktreePath)
     if (!worktree || !name.trim() || (onlyIfUnnamed && !worktree.awaitingName)) return null
     const { displayName: _, awaitingName: __, ...details } = { ...NO_DETAILS, ...worktree }
-    const { threadId, targetBranch, pullRequest, pullRequestRepo, pullRequestPush } = details
+    const { threadId, targetBranch, pullRequest, pullRequestRepo, pullRequestPush, beganApartFrom } = details
     const named = { displayName: name.trim(), awaitingName: false }
     const pull = { pullRequest, pullRequestRepo, pullRequestPush }
-    const stored: Details = { ...named, threadId, targetBranch, ...pull }
+    const stored: Details = {
+      ...named,
+      threadId,
+      targetBranch,
+      ...pull,
+      ...(beganApartFrom && { beganApartFrom }),
+    }
     this.backend.database.documents.put(KIND, worktreePath, stored)
     return { ...worktree, ...named }
   }

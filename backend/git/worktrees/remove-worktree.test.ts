@@ -11,11 +11,11 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { diskTasks } from '../../disk-space/disk-tasks.ts'
-import { deleteTree, settleRemoval, takeAway } from '../../disk-space/take-away.ts'
+import { deleteTree, settleRemoval, takeAway } from '../../folders/take-away.ts'
 import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { addWorktree } from './worktrees.ts'
@@ -35,6 +35,8 @@ beforeEach(async () => {
   put(join(outside, 'treasure'), 'gold')
   put(join(tree, 'node_modules/a/index.js'), 'x')
 })
+/** Returns the folder that git keeps for a worktree. */
+const entryOf = (path: string) => join(repo.cwd, '.git/worktrees', basename(path))
 afterEach(() => repo.remove())
 
 function put(path: string, text = 'x'): void {
@@ -142,7 +144,7 @@ describe("a worktree with unsaved work is kept when the person wasn't asked", ()
   ])('%s', async (_, prepare, kept) => {
     prepare()
     expect(await remove()).toEqual({ kept, rest: null })
-    expect([existsSync(join(tree, 'package.json')), siblings()]).toEqual([true, ['fix']])
+    expect([existsSync(join(tree, 'package.json')), siblings()]).toEqual([true, [basename(tree)]])
   })
 
   test.runIf(process.platform === 'linux')('a program that works there', async () => {
@@ -170,7 +172,7 @@ test('is removed with its branch when everything exists elsewhere, such as files
   repo.write('.env', 'KEY=1')
   put(join(tree, '.env'), 'KEY=1')
   // Makes git's record of the worktree older than a day, because git then updates the path in it.
-  const entry = join(repo.cwd, '.git/worktrees/fix')
+  const entry = entryOf(tree)
   utimesSync(join(entry, 'gitdir'), 1e9, 1e9)
   const { kept, rest } = await remove()
   expect([kept, siblings().length, existsSync(entry)]).toEqual([null, 1, false])
@@ -200,16 +202,15 @@ test("a worktree can be removed where a file has taken its folder's place", asyn
 })
 
 test('a list of copied files that a power cut has emptied is no obstacle', async () => {
-  for (const name of ['orvo-copies', 'orvo-first-files'])
-    writeFileSync(join(repo.cwd, '.git/worktrees/fix', name), '')
+  for (const name of ['orvo-copies', 'orvo-first-files']) writeFileSync(join(entryOf(tree), name), '')
   expect((await remove()).kept).toBeNull()
 })
 
 test('a worktree that is kept after the second check is intact for git', async () => {
-  utimesSync(join(repo.cwd, '.git/worktrees/fix/gitdir'), 1e9, 1e9)
+  utimesSync(join(entryOf(tree), 'gitdir'), 1e9, 1e9)
   const saved = { reason: 'somebody saved a file' }
   const look = async (place: string) => {
-    repo.git('--git-dir', join(repo.cwd, '.git/worktrees/fix'), '--work-tree', place, 'status')
+    repo.git('--git-dir', entryOf(tree), '--work-tree', place, 'status')
     return saved.reason
   }
   expect(await takeAway(tree, look)).toEqual(saved)
@@ -278,7 +279,7 @@ test('after a crash a worktree is either complete or gone', async () => {
   // The first removal is interrupted before the folder is given up, and the worktree stays. The second is interrupted after that,
   // and the rest is deleted later.
   await takeAway(tree, () => Promise.reject(new Error('cut'))).catch(() => {})
-  expect(siblings()).toEqual(['fix'])
+  expect(siblings()).toEqual([basename(tree)])
   const { rest } = await remove()
   await settleRemoval({ path: join(dirname(tree), 'other') })
   expect(existsSync(rest!)).toBe(true)

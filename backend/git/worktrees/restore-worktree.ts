@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
-import { OWN_BRANCHES } from '@shared/project-envs.ts'
+import { branchLabel, OWN_BRANCHES } from '@shared/project-envs.ts'
 import { findBranchHolder, moveBranch } from '../branch-holders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
@@ -10,7 +10,9 @@ import { findWorktreeLoss } from '../trust.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
 import { listLeftCommits } from './submodule-work.ts'
 import { findEntry, forgetEntry } from './worktree-entry.ts'
-import { bringBranchHere, readPrefix, readWorktrees } from './worktrees.ts'
+import { worktreeFolder } from './worktree-folder.ts'
+import { readWorktrees } from './read-worktrees.ts'
+import { bringBranchHere, readPrefix } from './worktrees.ts'
 
 interface LostFolder {
   cwd: string
@@ -32,8 +34,12 @@ async function findLost({
   if (listed) return listed
   const path = prefix ? folder.slice(0, -prefix.length - 1) : folder
   if (wasRemoved) return { path, branch: null }
-  const branch = OWN_BRANCHES + basename(path)
-  return { path, branch: (await findCommit(cwd, `refs/heads/${branch}`)) && branch }
+  const own = ['for-each-ref', '--format=%(refname:lstrip=2)', `refs/heads/${OWN_BRANCHES}`]
+  const branches = (await runGit(cwd, own)).split('\n').filter(Boolean)
+  const isOf = (name: string) =>
+    // Earlier folders had the name of their branch.
+    name === basename(path) || worktreeFolder(dirname(path), name) === path
+  return { path, branch: branches.find(branch => isOf(branchLabel(branch))) ?? null }
 }
 
 /**

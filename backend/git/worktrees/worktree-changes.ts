@@ -14,7 +14,7 @@ import { homeFolder } from '@system/places.ts'
 import { openPlainFile, readPlainFile } from '../../read-plain-file.ts'
 import { findLfsFiles, WITHOUT_LFS } from '../reads/attributes.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
-import { readWaiting } from '../operation.ts'
+import { readOperation } from '../operation.ts'
 import { findPullPush } from '../push-target.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository, requireRepository } from '../repository.ts'
@@ -40,7 +40,7 @@ export const isBinary = (bytes: Uint8Array) => bytes.subarray(0, 8000).includes(
 export function readFirstFiles(cwd: string): Set<string> {
   const checkout = findCheckout(cwd)
   if (!checkout) return new Set()
-  return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'orvo-first-files')
+  return readNoted({ gitDir: checkout.gitDir, root: dirname(checkout.link) }, 'firstFiles')
 }
 
 interface Setting {
@@ -49,7 +49,7 @@ interface Setting {
   isOwn: boolean
 }
 async function readSettings(root: string): Promise<Map<string, Setting>> {
-  const wanted = String.raw`^(status\.showuntrackedfiles|branch\..*\.remote)$`
+  const wanted = String.raw`^(status\.showuntrackedfiles|branch\..*\.(remote|merge))$`
   const args = ['config', '--show-scope', '-z', '--get-regexp', wanted]
   // Each setting follows its scope.
   const fields = (await runGit(root, args, { goodCodes: [1] })).split('\0')
@@ -81,9 +81,13 @@ function isAroundHome(folder: string): boolean {
 export const hidesNewFiles = async (root: string): Promise<boolean> =>
   isAroundHome(root) || areNewFilesHidden(root, await readSettings(root))
 
-interface CheckoutStatus extends Status {
+export interface CheckoutStatus extends Status {
   /** The checked-out branch follows a local one, such as the branch from which it was created. */
   followsLocal: boolean
+  /** The checked-out branch follows another one, perhaps of a repository that is no remote here. */
+  follows: boolean
+  /** New files are none of the repository's work. See `hidesNewFiles`. */
+  hidesNew: boolean
 }
 /**
  * Reads the state of a checkout. The folder may also be that of a project inside of it. If the repository is around the home folder,
@@ -109,7 +113,9 @@ export async function readGitStatus(
     status.entries.push(...entries.filter(({ unstagedKind }) => unstagedKind === 'untracked'))
   }
   const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
-  return { ...status, entries, followsLocal: settings.get(`branch.${status.branch}.remote`)?.value === '.' }
+  const followsLocal = settings.get(`branch.${status.branch}.remote`)?.value === '.'
+  const follows = settings.has(`branch.${status.branch}.merge`)
+  return { ...status, entries, followsLocal, follows, hidesNew: isOfHome || shown === 'no' }
 }
 
 /** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */
@@ -121,14 +127,14 @@ async function listConflicted(root: string): Promise<string[]> {
 }
 
 export async function summarize(repository: Repository, status: CheckoutStatus): Promise<GitRepoSummary> {
-  const { branch, headSha, entries, followsLocal } = status
+  const { ahead, behind, branch, headSha, entries, follows, followsLocal } = status
   // Such a branch is published nowhere, and "Sync" would publish it without a question.
-  const { upstream, ahead, behind } = followsLocal ? { upstream: null, ahead: 0, behind: 0 } : status
+  const upstream = followsLocal ? null : status.upstream
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
-  const operation = await readWaiting(repository.gitDir, conflicted)
+  const operation = await readOperation(repository.gitDir, conflicted)
   // Git may have stopped at conflicts after the status was read, so the conflicts are read again.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
-  const pullRequestPush = branch && !upstream ? await findPullPush(repository.root, branch) : null
+  const pullRequestPush = branch && !upstream && follows ? await findPullPush(repository.root, branch) : null
   return {
     branch,
     detached: branch === null,
@@ -230,17 +236,17 @@ export async function readWorktreeKey(root: string): Promise<string> {
 
 /** Lists the changes of the checkout that contains a folder, with their numbers of lines. Null outside of a repository. */
 export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktreeSnapshot | null> {
-  // Starts reading before the repository's root is known, to save time. Git gives paths relative to the root in any case.
-  const reads = Promise.all([
-    readGitStatus({ root: cwd }, 'all'),
-    runGit(cwd, ['diff', '--cached', ...LIST_FILES, ...WITHOUT_LFS]),
-    runGit(cwd, ['diff', ...LIST_FILES, ...WITHOUT_LFS]),
-  ])
-  reads.catch(() => {})
   const repository = await findRepository(cwd)
   if (!repository) return null
   const { root } = repository
-  const [status, stagedOutput, unstagedOutput] = await reads
+  const status = await readGitStatus({ root: cwd }, 'all')
+  const isKnown = ({ unstagedKind }: StatusEntry) => unstagedKind !== null && unstagedKind !== 'untracked'
+  const [stagedOutput, unstagedOutput] = await Promise.all([
+    status.entries.some(({ stagedKind }) => stagedKind)
+      ? runGit(cwd, ['diff', '--cached', ...LIST_FILES, ...WITHOUT_LFS])
+      : '',
+    status.entries.some(isKnown) ? runGit(cwd, ['diff', ...LIST_FILES, ...WITHOUT_LFS]) : '',
+  ])
   const byPath = (output: string) => new Map(parseDiffFiles(output).map(file => [file.path, file]))
   const [stagedFiles, unstagedFiles] = [byPath(stagedOutput), byPath(unstagedOutput)]
 

@@ -2,12 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
-import { readTaskWork } from '../task-completion.ts'
+import { readTaskWork } from '../finished-work.ts'
 import { TestRepository } from '../test-repository.ts'
-import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { removeWorktree } from './remove-worktree.ts'
+import { renewWorktree } from './renew-worktree.ts'
 import { mergeWorktree, previewWorktreeMerge, wouldMergeWorktree } from './worktree-merge.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import { readWorktree } from './worktree-changes.ts'
@@ -58,6 +58,16 @@ test('previews and merges commits and uncommitted changes, which need a message'
     'add loose\n',
   ])
   expect(await preview()).toMatchObject({ files: [], commits: [] })
+})
+
+test('a merge starts git some fifty times at most, as each start takes up to a tenth of a second on Windows', async () => {
+  const trace = join(repo.folder, 'trace')
+  vi.stubEnv('GIT_TRACE2_EVENT', trace)
+  writeFileSync(join(tree, 'new'), 'x\n')
+  await merge('add new')
+  vi.unstubAllEnvs()
+  const starts = readFileSync(trace, 'utf8').match(/"event":"start"/g)
+  expect(starts?.length).toBeLessThan(60)
 })
 
 test('a preview leaves nothing in the repository, whatever the files hold', async () => {
@@ -137,44 +147,17 @@ test.each([
   expect(subjects.slice(0, 2)).toEqual([merged, committed])
 })
 
-test('a merge whose hooks still run is not shown as waiting for the person', async () => {
-  writeFileSync(join(tree, 'new'), 'x\n')
-  inTree('add', '.')
-  inTree('commit', '-qm', 'add new')
-  const [begun, goOn] = [join(repo.folder, 'begun'), join(repo.folder, 'go-on')]
+test("a hook checks the person's message, and not that of the merge, which nobody has written", async () => {
+  repo.write('notes', 'n\n')
+  repo.commit('notes')
   const hook = join(cwd, '.git/hooks/commit-msg')
-  writeFileSync(
-    hook,
-    `#!/bin/sh\ntouch ${quoteWord(begun)}\nuntil [ -e ${quoteWord(goOn)} ]; do sleep 0.05; done\n`,
-  )
+  writeFileSync(hook, '#!/bin/sh\ngrep -q "^feat: " "$1"\n')
   chmodSync(hook, 0o755)
-  const merging = merge('Bring new')
-  await expect.poll(() => existsSync(begun)).toBe(true)
-  const shown = await readRepoSnapshot({ cwd, limit: 1 })
-  const hasBegun = existsSync(join(cwd, '.git/MERGE_HEAD'))
-  writeFileSync(goOn, '')
-  await merging
-  expect([hasBegun, shown?.summary.operation]).toEqual([true, null])
-})
-
-test.each([
-  ['the merge is undone', 'file', false],
-  ['the error names the merge that has to stay', 'new', true],
-])('changes made while a hook refuses the merge are kept, and %s', async (_, file, hasMerge) => {
   writeFileSync(join(tree, 'new'), 'x\n')
-  inTree('add', '.')
-  inTree('commit', '-qm', 'add new')
-  const hook = join(cwd, '.git/hooks/commit-msg')
-  const work = `cd ${quoteWord(cwd)} && echo mine >>${file} && ${hasMerge || 'git add file'}`
-  writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\n${work}\nexit 1\n`)
-  chmodSync(hook, 0o755)
-  await expect(merge('Bring new')).rejects.toThrow(
-    hasMerge ? 'still under way there: new was' : 'is checked out',
-  )
-  expect([repo.git('diff', 'HEAD'), existsSync(join(cwd, '.git/MERGE_HEAD'))]).toEqual([
-    expect.stringContaining('+mine'),
-    hasMerge,
-  ])
+  await expect(merge('Add new')).rejects.toMatchObject({ reason: 'commitRefused' })
+  await merge('feat: add new')
+  const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
+  expect(subjects.slice(0, 2)).toEqual(["Merge branch 'fix' into main", 'feat: add new'])
 })
 
 test.each([
@@ -216,15 +199,13 @@ test('a conflict leaves both sides as they were', async () => {
 })
 
 test.each([
-  ['an edited file', 'file', false],
-  ['a new file', 'new', false],
-  ['something staged', 'notes', true],
-])('%s in the way is named before anything is committed', async (_, path, isStaged) => {
+  ['an edited file', 'file'],
+  ['a new file', 'new'],
+])('%s in the way is named before anything is committed', async (_, path) => {
   for (const name of ['file', 'new']) writeFileSync(join(tree, name), 'theirs\n')
   repo.write('other', 'o\n')
   const head = repo.commit('go on')
   repo.write(path, 'half done\n')
-  if (isStaged) repo.git('add', '.')
   const before = [inTree('log', '--oneline'), repo.git('status', '--porcelain')]
   await expect(merge('change files')).rejects.toMatchObject({
     message: expect.stringContaining(`in the way: ${path}. Commit`),
@@ -525,4 +506,45 @@ test.each([
     autoStageAll: true,
   })
   expect(existsSync(join(part, 'new'))).toBe(true)
+})
+
+describe('new work on a branch that nobody has pulled', () => {
+  const begin = () => addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'next', start: null })
+  beforeEach(() => {
+    writeFileSync(join(tree, 'merged'), 'm\n')
+    inTree('add', '.')
+    inTree('commit', '-qm', 'merged at the forge')
+    repo.git('config', 'remote.origin.url', repo.folder)
+    repo.git('config', 'remote.origin.fetch', '+refs/heads/*:refs/remotes/origin/*')
+    repo.git('update-ref', 'refs/remotes/origin/main', 'velmora/fix')
+    repo.git('branch', '-q', '--set-upstream-to=origin/main')
+  })
+
+  test('begins with what was fetched, and brings that along', async () => {
+    repo.git('config', 'merge.ff', 'false')
+    const made = await begin()
+    expect(made).toMatchObject({ apartFrom: null, head: repo.git('rev-parse', 'origin/main').trim() })
+    tree = made.path
+    // The agent that begins there later finds it at the same commit.
+    await renewWorktree({ cwd: tree, targetBranch: 'main' })
+    expect(inTree('rev-parse', 'HEAD').trim()).toBe(made.head)
+    writeFileSync(join(tree, 'new'), 'x\n')
+    expect((await preview()).files).toMatchObject([{ path: 'new' }])
+    await merge('Merge task#2: Add new')
+    expect(existsSync(join(cwd, 'merged'))).toBe(true)
+    const main = repo.git('log', '--first-parent', '--format=%s')
+    expect(main).toBe('Merge task#2: Add new\nmerged at the forge\nfirst\n')
+  })
+
+  test('begins with the local branch if that has commits of its own, and says so', async () => {
+    const head = repo.commit('mine')
+    expect(await begin()).toMatchObject({ apartFrom: 'origin/main', head })
+  })
+
+  test("doesn't bring back what the person has taken back", async () => {
+    const head = repo.git('rev-parse', 'HEAD').trim()
+    repo.git('update-ref', 'refs/remotes/origin/main', repo.commit('a mistake'))
+    repo.git('reset', '-q', '--hard', head)
+    expect((await begin()).head).toBe(head)
+  })
 })

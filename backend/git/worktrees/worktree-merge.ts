@@ -1,18 +1,18 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { nameFew } from '@shared/count-text.ts'
-import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
+import { type Failure, type FailureReason, reasonOf } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { findBranchCheckout, moveBranch } from '../branch-holders.ts'
 import { commitChanges, describeChangedSince, requireShown } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { currentBranch, requireStill } from '../current-branch.ts'
-import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
-import { hasAutostash, isHeldByOperation, NAMES, readOperation, whileEndingBySelf } from '../operation.ts'
+import { findInTheWay, isFastForward, type MergedTree, tryMerge } from '../merge-room.ts'
+import { hasAutostash, isHeldByOperation, NAMES, readOperation } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { type OwnObjects, withOwnObjects } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
+import { beginOperation, OPTIONS } from '../undo-operation.ts'
 import { GitError, reword, tellMore } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
 import { findArrival, hasArrived, hasContent } from './arrival.ts'
@@ -20,9 +20,9 @@ import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
 import { listCommittable, listUnmeant } from '../submodules.ts'
-import { findMissingInSubmodules } from './submodule-work.ts'
+import { bringSubmoduleWork, findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
-import { findWorktree, type Worktree } from './worktrees.ts'
+import { findBranchStart, findWorktree, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 
@@ -53,10 +53,12 @@ export async function findMissingWork(
       message: `The worktree has a ${NAMES[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
-  const inSubmodules = await findMissingInSubmodules(root, target, projectCwd)
+  const inSubmodules = await findMissingInSubmodules({ worktreePath: root, target, projectCwd })
   if (inSubmodules) return inSubmodules
   const current = await currentBranch(root)
   const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
+  // Nothing can be missing of the branch that is checked out.
+  if (current && own === `refs/heads/${current}`) return null
   const tip = own && (await findCommit(root, own))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
   // After a squash merge, the commits themselves are missing, but merging them again would change nothing.
@@ -77,14 +79,14 @@ export async function findMissingWork(
  * amending, resetting or rebasing it after the worktree was created. Null if there are none. A commit also returns if only its
  * message was changed.
  */
-export async function findTakenBack(
+export async function findRemovedStart(
   worktreePath: string,
   targetBranch: string,
   target: string,
 ): Promise<Failure | null> {
   const repository = await requireRepository(worktreePath)
   const { root } = repository
-  const start = await readStart(repository)
+  const start = readStart(repository)
   if (start?.branch !== targetBranch) return null
   // After a rebase in the worktree, its work no longer contains the start.
   const kept = (await runGit(root, ['merge-base', start.commit, 'HEAD'], { goodCodes: [1, 128] })).trim()
@@ -97,11 +99,11 @@ export async function findTakenBack(
   }
 }
 
-async function requireTarget(cwd: string, name: string): Promise<string> {
-  const branch = name.replace(/^refs\/heads\//, '')
-  if (!branch || branch.startsWith('-') || !(await findCommit(cwd, `refs/heads/${branch}`)))
-    throw new GitError(`There is no branch ${branch} to merge into.`)
-  return branch
+async function requireTarget(cwd: string, name: string): Promise<{ target: string; before: string }> {
+  const target = name.replace(/^refs\/heads\//, '')
+  const before = target && !target.startsWith('-') ? await findCommit(cwd, `refs/heads/${target}`) : null
+  if (!before) throw new GitError(`There is no branch ${target} to merge into.`)
+  return { target, before }
 }
 
 export interface WorktreeMerge {
@@ -111,12 +113,12 @@ export interface WorktreeMerge {
 }
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
-  const [branch] = await Promise.all([
+  const [{ target }] = await Promise.all([
     requireTarget(projectCwd, merge.targetBranch),
     findWorktree(projectCwd, worktreePath),
   ])
   const head = await requireCommit(worktreePath, 'HEAD')
-  const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
+  const { left, since } = await findArrival({ cwd: projectCwd, head, target })
   const [files, unmeant, commits] = await Promise.all([
     readFilesSince(worktreePath, since),
     readGitStatus({ root: worktreePath }, 'all').then(({ entries }) => listUnmeant(worktreePath, entries)),
@@ -200,16 +202,16 @@ const prepareMerge = async (request: WrittenMerge) =>
 async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const { projectCwd, worktreePath, message, only, shown, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
-  const target = await requireTarget(projectCwd, request.targetBranch)
+  const { before, target } = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
-  const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
-  const entries = await listCommittable(worktreePath)
-  const state = await captureState(worktreePath, { objects })
+  const status = await readGitStatus({ root: worktreePath }, 'all')
+  const entries = await listCommittable(worktreePath, status)
+  const state = await captureState(worktreePath, { objects, status })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
-  const returning = await findTakenBack(worktreePath, target, before)
+  const returning = await findRemovedStart(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
   const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: target })
   const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state, objects) : state
@@ -223,15 +225,9 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const besideWork = heading === title ? '' : heading
   const mergeMessage = isOnWork ? besideWork : message.trim()
   const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
-  const findBase = async (commit: string, env = {}) =>
-    (await runGit(projectCwd, ['merge-base', before, commit], { env, goodCodes: [1] })).trim()
-  const base = await findBase(merged, objects)
   const checkout = await findBranchCheckout(projectCwd, target)
   const place = checkout && { path: checkout.path, branch: target }
-  if (place) {
-    const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
-    await requireRoom(place, { before, tree, isAhead, objects })
-  }
+  if (place) await requireRoom(place, { before, tree, isAhead: true, objects })
 
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
@@ -242,17 +238,7 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
     await requireShown(worktreePath, entries, shown)
   }
-  return {
-    before,
-    entries,
-    findBase,
-    isBehind: !!ahead?.at,
-    mergeMessage,
-    needsCommit,
-    place,
-    target,
-    worktree,
-  }
+  return { entries, isBehind: !!ahead?.at, mergeMessage, needsCommit, place, target, worktree }
 }
 
 /**
@@ -265,99 +251,96 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
     () => false,
   )
 
-const COMMITTED = 'The changes of the worktree are committed there.'
+interface Joined {
+  target: string
+  /** Last commit of the target branch. */
+  before: string
+  /** Last commit of the work. */
+  head: string
+  message: string
+  /** True if the merge gets a commit of its own also where the branch could simply move forward. */
+  needsCommit: boolean
+}
+/** Returns the commit to which a merge moves the target branch: that of the work, or a new one that joins both. */
+async function joinCommits(
+  cwd: string,
+  { before: here, head, message, needsCommit, target }: Joined,
+): Promise<string> {
+  // The work may have begun at the upstream. The branch first moves forward to there, as a pull would do it.
+  const { newer } = await findBranchStart(cwd, target)
+  const shared = newer && (await runGit(cwd, ['merge-base', newer, head], { goodCodes: [1] })).trim()
+  const isAhead = shared && !(await runGit(cwd, ['rev-list', '--max-count=1', here, `^${shared}`]))
+  const before = isAhead ? shared : here
+  const base = (await runGit(cwd, ['merge-base', before, head], { goodCodes: [1] })).trim()
+  if (base === head) return before
+  if (!needsCommit && (await isFastForward(cwd, base, before))) return head
+  const tree = await mergeTrees(cwd, target, before, head)
+  // Unlike `git merge`, this command doesn't read the setting by which the person signs all commits.
+  const signs = await runGit(cwd, ['config', '--type=bool', 'commit.gpgsign'], { goodCodes: [1] })
+  const sign = signs.trim() === 'true' ? ['-S'] : []
+  const args = ['commit-tree', ...sign, '-p', before, '-p', head, '-m', message, tree]
+  return (await runGit(cwd, args, OPTIONS)).trim()
+}
+
+type Plan = NonNullable<Awaited<ReturnType<typeof prepareMerge>>>
+/** Moves the target branch to a merge of all that is committed in the worktree. */
+async function moveTarget({ projectCwd, worktreePath }: WorktreeMerge, plan: Plan): Promise<void> {
+  const { isBehind, mergeMessage, needsCommit, place, target, worktree } = plan
+  if (isBehind) await leaveArrivedCommits({ cwd: worktreePath, targetBranch: target })
+  const head = await requireCommit(worktreePath, 'HEAD')
+  const before = await requireCommit(projectCwd, `refs/heads/${target}`)
+  await bringSubmoduleWork({ worktreePath, target: before, projectCwd })
+  // The merge message stays in the history, so it names branches without the prefix that Orvo gives them.
+  const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
+  const message = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
+  const merged = await joinCommits(projectCwd, { target, before, head, message, needsCommit })
+  if (merged === before) return
+  const note = `merge ${worktree.branch ?? head}`
+  if (!place) return await moveBranch(projectCwd, target, { from: before, to: merged, note })
+  const repository = await requireRepository(place.path)
+  // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.
+  await requireStill(repository.root, target, 'nothing was merged')
+  // Git's log tells by this later that a merge commit was made here, and didn't come from elsewhere.
+  const env = { ...OPTIONS.env, GIT_REFLOG_ACTION: merged === head ? note : 'commit (merge)' }
+  const move = ['merge', '--quiet', '--ff-only', merged]
+  await beginOperation(repository, move, merged, { ...OPTIONS, env }).catch((error: GitError) => {
+    const isHeldUp = HELD_UP.includes(reasonOf(error))
+    throw failedAt(place, error, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
+  })
+}
+
 /**
  * Merges the work of a worktree into a branch. If that fails, worktree and branch stay as they are. The message belongs to the
  * commit of uncommitted changes. When there are none, it belongs to the merge.
+ *
+ * The merge is complete before the branch moves to it. So it never stops midway in the folder where the branch is checked out, and
+ * the project's hooks check the person's commit, but no message that the person hasn't written.
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll, only, shown } = request
-  let plan = await prepareMerge(request)
+  const { worktreePath, message, autoStageAll, only, shown } = request
+  const plan = await prepareMerge(request)
   if (!plan) return null
-  const { entries } = plan
-  if (entries.length) {
-    // Commits only the files that were there before. What a hook or a running server writes meanwhile stays in the worktree,
-    // which is then kept.
-    const { changed } = await commitChanges({
-      cwd: worktreePath,
-      message: workTitle(message),
-      noVerify: false,
-      autoStageAll,
-      only,
-      shown,
-    })
-    if (changed.length)
-      throw new GitError(
-        `${describeChangedSince(changed)} The other changes are committed in the worktree, but nothing was merged.`,
-        'unfinished',
-      )
-  }
-  if (plan.isBehind) {
-    await leaveArrivedCommits({ cwd: worktreePath, targetBranch: plan.target }).catch((error: GitError) => {
-      throw entries.length ? tellMore(error, COMMITTED) : error
-    })
-    // All that the person saw is committed by now.
-    plan = await prepareMerge({ ...request, only: undefined, shown: undefined })
-    if (!plan) return null
-  }
-  const { before, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
-  const head = await requireCommit(worktreePath, 'HEAD')
-  // Uses the full name of the branch, because a tag may have the same short name.
-  const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
-  // The merge message stays in the history, so it names branches without the prefix that Orvo gives them.
-  const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
-  const text = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
-  if (place) {
-    const repository = await requireRepository(place.path)
-    const { root, gitDir } = repository
-    // `--no-ff` is given also where no fast-forward is possible. Git would otherwise refuse the merge with `merge.ff=only`.
-    const noFf = needsCommit || (await findBase(head)) !== before
-    const how = noFf ? ['--no-ff'] : []
-    // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.
-    const left = entries.length
-      ? 'the changes are committed in the worktree, but not merged'
-      : 'nothing was merged'
-    await requireStill(root, target, left)
-    let isOurs = false
-    const merge = async () => {
-      try {
-        const tree = await requireMergeRoom(repository, source, { noFf })
-        isOurs = true
-        await beginOperation(repository, ['merge', '--quiet', ...how, '-m', text, source], tree)
-      } catch (error) {
-        const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
-        // The failed merge couldn't be undone. The person has to know, because the next commit in that folder would complete it.
-        const begun = fault ? ` The merge is still under way there: ${fault}` : ''
-        const done = entries.length ? ` ${COMMITTED}` : ''
-        const isHeldUp = HELD_UP.includes(reasonOf(error))
-        const told = reword(error as GitError, toErrorMessage(error) + done + begun)
-        throw failedAt(place, told, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
-      }
-    }
-    await whileEndingBySelf(gitDir, merge)
+  if (!plan.entries.length) {
+    await moveTarget(request, plan)
     return null
   }
-  // The target branch isn't checked out anywhere, so no files change: only the branch moves.
-  let merged = head
-  const common = await findBase(head)
-  if (common === head) return null
-  if (common !== before || needsCommit) {
-    const mergedTree = await mergeTrees(projectCwd, target, before, head)
-    // Unlike `git merge`, this command doesn't read the setting by which the person signs all commits.
-    const signs = await runGit(projectCwd, ['config', '--type=bool', 'commit.gpgsign'], { goodCodes: [1] })
-    const args = [
-      ...(signs.trim() === 'true' ? ['-S'] : []),
-      '-p',
-      before,
-      '-p',
-      head,
-      '-m',
-      text,
-      mergedTree,
-    ]
-    merged = (await runGit(projectCwd, ['commit-tree', ...args], OPTIONS)).trim()
-  }
-  const note = `merge ${worktree.branch ?? head}`
-  await moveBranch(projectCwd, target, { from: before, to: merged, note })
+  // Commits only the files that were there before. What a hook or a running server writes meanwhile stays in the worktree, which is
+  // then kept.
+  const { changed } = await commitChanges({
+    cwd: worktreePath,
+    message: workTitle(message),
+    noVerify: false,
+    autoStageAll,
+    only,
+    shown,
+  })
+  if (changed.length)
+    throw new GitError(
+      `${describeChangedSince(changed)} The other changes are committed in the worktree, but nothing was merged.`,
+      'unfinished',
+    )
+  await moveTarget(request, plan).catch((error: GitError) => {
+    throw tellMore(error, 'The changes of the worktree are committed there.')
+  })
   return null
 }

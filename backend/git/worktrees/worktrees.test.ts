@@ -1,26 +1,29 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { toRealPath } from '@system/places.ts'
-import { afterEach, aroundEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkoutReference } from '../branches.ts'
-import { inOneCommand } from '../locate-repository.ts'
 import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
+import { parseWorktrees } from './read-worktrees.ts'
+import { worktreeFolder } from './worktree-folder.ts'
 import { leaveArrivedCommits, renewWorktree } from './renew-worktree.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { hasWorkLeft } from './brought-work.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import {
-  addWorktree,
-  findGoneTargets,
-  isDirty,
-  listWorktrees,
-  parseWorktrees,
-  repairWorktrees,
-} from './worktrees.ts'
+import { addWorktree, findGoneTargets, isDirty, listWorktrees, repairWorktrees } from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -36,7 +39,6 @@ beforeEach(() => {
 })
 // Retries the deletion, because git may still be collecting garbage in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
-aroundEach(run => inOneCommand(run))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
   const output =
@@ -107,10 +109,7 @@ test('nothing is left of a worktree whose files cannot be written', async () => 
   rmSync(join(cwd, '.git/objects', id.slice(0, 2), id.slice(2)))
   const parent = join(folder, 'trees')
   await expect(addWorktree({ cwd, parent, name: 'fix', start: null })).rejects.toThrow('unable to read')
-  expect([git('branch', '--format=%(refname:short)'), existsSync(join(parent, 'fix'))]).toEqual([
-    'main\n',
-    false,
-  ])
+  expect([git('branch', '--format=%(refname:short)'), readdirSync(parent)]).toEqual(['main\n', []])
 })
 
 test('a worktree of a project in a subfolder starts from a branch, and is removed with its own', async () => {
@@ -129,10 +128,14 @@ test('a worktree of a project in a subfolder starts from a branch, and is remove
   expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-3'])
   expect([first.base, second.base]).toEqual(['main', 'main'])
   expect(existsSync(join(first.folder, 'file'))).toBe(true)
-  expect((await listWorktrees({ cwd: project }))[0]!.folder).toBe(first.folder)
-
   rmSync(second.path, { recursive: true })
-  expect(await listWorktrees({ cwd: project })).toMatchObject([{ prunable: false }, { prunable: true }])
+  const listed = (await listWorktrees({ cwd: project })).map(tree => [tree.folder, tree.prunable])
+  expect(new Map(listed as [string, boolean][])).toEqual(
+    new Map([
+      [first.folder, false],
+      [second.folder, true],
+    ]),
+  )
   const remove = (path: string) => removeWorktree({ cwd: project, path, onlyIfSaved: false })
   await expect(remove(cwd)).rejects.toThrow('no worktree')
   // The first worktree's folder may be opened as a project of its own.
@@ -339,7 +342,7 @@ test('uncommitted changes stay in the folder of a worktree that moves on, whatev
   git('commit', '-q', '--allow-empty', '-m', 'second')
   const renew = () => renewWorktree({ cwd: path, targetBranch: 'main' })
   const read = () => [git('-C', path, 'log', '-1', '--format=%s'), readFileSync(join(path, 'file'), 'utf8')]
-  const lock = join(cwd, '.git/worktrees/fix/index.lock')
+  const lock = join(cwd, '.git/worktrees', basename(path), 'index.lock')
   writeFileSync(lock, '')
   await expect(renew()).rejects.toThrow(lock)
   expect(read()).toEqual(['first\n', 'work\n'])
@@ -379,4 +382,26 @@ test('after a squash merge, a worktree continues without the merged commits, on 
     '## velmora/open\n M a\n?? new.txt\n',
   ])
   expect(git('log', '--format=%s', 'main..velmora/open')).toBe('open\n')
+})
+
+test('worktrees share no name of which `docker compose` makes that of containers', () => {
+  const parents = ['shop-3fa9b2c1', 'till-90ab12cd'].map(name => join(folder, name))
+  const names = [
+    'fix-the-tests',
+    'обнови-shop',
+    'ログインを直してください',
+    'ログアウトを直してください',
+    'shop',
+  ]
+  const folders = parents.flatMap(parent => names.map(name => worktreeFolder(parent, name)))
+  const projects = folders.map(path =>
+    basename(path)
+      .replace(/[^a-z0-9_-]/g, '')
+      .replace(/^[_-]+/, ''),
+  )
+  expect([new Set(projects).size, projects[0]]).toEqual([
+    10,
+    expect.stringMatching(/^shop-fix-the-tests-\w{4}$/),
+  ])
+  expect(Math.max(...folders.map(path => Buffer.byteLength(basename(path))))).toBeLessThanOrEqual(40)
 })

@@ -1,10 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { mkdir, rmdir } from 'node:fs/promises'
-import { join } from 'node:path'
-import { isPathInside } from '@shared/paths.ts'
+import { basename, join } from 'node:path'
+import { getRelativePath } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
-import { inRealFolder, isSamePlace } from '@system/places.ts'
-import { whenAnswering } from '../../answering-folders.ts'
+import { isSamePlace, toRealPath } from '@system/places.ts'
 import { findMovedFolder } from '../../find-moved-folder.ts'
 import { findBranchHolder } from '../branch-holders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
@@ -13,17 +12,15 @@ import { findFollower } from '../remote-names.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
-import { findCheckout, keepTrust } from '../trust.ts'
+import { findTakenBack } from '../taken-back.ts'
+import { keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
+import { type ListedWorktree, readWorktrees } from './read-worktrees.ts'
 import { readGitStatus } from './worktree-changes.ts'
+import { worktreeFolder } from './worktree-folder.ts'
 
-export interface Worktree {
-  path: string
-  branch: string | null
-  /** Id of the commit that is checked out. Before the first commit, git writes zeros. */
-  head: string
+export interface Worktree extends ListedWorktree {
   dirty: boolean
-  prunable: boolean
   /** Submodules that have their files in the project's folder, but not in this one. */
   emptySubmodules?: string[]
   /**
@@ -33,51 +30,12 @@ export interface Worktree {
   folder: string
 }
 
-/** Parses the output of `git worktree list --porcelain -z`. */
-export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
-  return output
-    .split('\0\0')
-    .filter(Boolean)
-    .map(entry => {
-      const lines = entry.split('\0')
-      const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
-      return {
-        path: find('worktree') ?? '',
-        branch: find('branch')?.replace('refs/heads/', '') ?? null,
-        head: find('HEAD') ?? '',
-        prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),
-      }
-    })
-}
-
-/** Lists all checkouts of a repository. The main one comes first. */
-export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
-  const args = ['worktree', 'list', '--porcelain']
-  const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
-    if (error.reason !== 'tooOld') throw error
-    return (await runGit(cwd, args)).replaceAll('\n', '\0')
-  })
-  const { commonDir, gitDir, root } = await requireRepository(cwd)
-  const listed = parseWorktrees(output)
-  await Promise.all(listed.map(({ path }) => whenAnswering(path)))
-  // Git writes down a worktree's path once, and a link may lead there since its folder was moved.
-  const worktrees = listed.map(worktree => ({ ...worktree, path: inRealFolder(worktree.path) }))
-  // For a submodule, or after `git init --separate-git-dir`, git lists its own folder in place of the main checkout.
-  if (gitDir === commonDir && worktrees[0]) worktrees[0].path = root
-  // In a copied repository, git still lists the worktrees of the original. Deleting one would delete the original's work.
-  return worktrees.filter(({ path }) => {
-    if (!existsSync(join(path, '.git'))) return true
-    const checkout = findCheckout(path)
-    return checkout !== null && isPathInside(checkout.gitDir, commonDir)
-  })
-}
-
 export const isDirty = async ({ cwd }: { cwd: string }): Promise<boolean> =>
   (await readGitStatus({ root: cwd }, 'normal')).entries.length > 0
 
 /** Returns the path of the project's folder within its repository. Empty when the project is the whole repository. */
 export async function readPrefix(cwd: string): Promise<string> {
-  return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
+  return getRelativePath(toRealPath(cwd), (await requireRepository(cwd)).root) ?? ''
 }
 
 /** Finds submodules that still have to be fetched into a worktree. */
@@ -92,22 +50,31 @@ async function findEmptySubmodules(projectRoot: string, root: string): Promise<s
     .filter(path => existsSync(join(root, path)) && !hasFiles(root, path) && hasFiles(projectRoot, path))
 }
 
+type Place = Omit<Worktree, 'dirty' | 'emptySubmodules'>
 /**
- * Reads all other worktrees of a project, or only that at `path`. Each costs a `git status`, which can take seconds in a large one.
- * The project's own folder may be a worktree, too. It is left out, because whatever is listed can be merged and deleted.
+ * Finds all other worktrees of a project. The project's own folder may be a worktree, too. It is left out, because whatever is listed
+ * can be merged and deleted.
  */
-export async function listWorktrees({ cwd, path }: { cwd: string; path?: string }): Promise<Worktree[]> {
+async function findOthers(cwd: string): Promise<Place[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
-  const others = linked.filter(known => !isSamePlace(join(known.path, prefix), cwd))
+  return linked
+    .map(worktree => ({
+      ...worktree,
+      prunable: worktree.prunable || !existsSync(worktree.path),
+      folder: join(worktree.path, prefix),
+    }))
+    .filter(({ folder }) => !isSamePlace(folder, cwd))
+}
+/** Reads all other worktrees of a project. Each costs a `git status`, which can take seconds in a large one. */
+export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
   const { root } = await requireRepository(cwd)
-  const wanted = path === undefined ? others : others.filter(known => isSamePlace(known.path, path))
   return await Promise.all(
-    wanted.map(async worktree => {
-      const prunable = worktree.prunable || !existsSync(worktree.path)
+    (await findOthers(cwd)).map(async worktree => {
+      const { prunable } = worktree
       // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
       const emptySubmodules = prunable ? [] : await findEmptySubmodules(root, worktree.path).catch(() => [])
-      return { ...worktree, prunable, dirty, emptySubmodules, folder: join(worktree.path, prefix) }
+      return { ...worktree, dirty, emptySubmodules }
     }),
   )
 }
@@ -169,7 +136,9 @@ export interface AddWorktree {
   parent: string
   /** Name for the worktree's folder and branch. If it is taken, a number is appended. */
   name: string
-  /** Names that count as taken although no worktree has them now, because records still mention their former worktrees. */
+  /** Name of the folder in which the work has been before. Used again if it is free. */
+  former?: string | undefined
+  /** Names of folders that count as taken although none has them now, because records still mention their former worktrees. */
   taken?: readonly string[]
   /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
@@ -203,30 +172,62 @@ export async function bringBranchHere({ cwd, name }: { cwd: string; name: string
   return (await findCommit(cwd, `refs/heads/${branch}`)) ? branch : name
 }
 
-/** Creates a worktree with a new branch. `base` in the answer is the branch into which its work is to be merged back. */
+interface BranchStart {
+  /** The upstream's last commit, if the branch could be moved forward to it without a merge. */
+  newer: string | null
+  /** Short name of the upstream, if both have commits of their own. */
+  apartFrom: string | null
+}
+/**
+ * Finds out where new work on a branch begins. Whoever leads agents may never pull, and an agent would do once more what others have
+ * merged.
+ */
+export async function findBranchStart(cwd: string, branch: string): Promise<BranchStart> {
+  const fields = ['upstream', 'upstream:short', 'upstream:track,nobracket'].map(field => `%(${field})`)
+  const ref = `refs/heads/${branch}`
+  const told = (await runGit(cwd, ['for-each-ref', `--format=${fields.join('%00')}`, ref])).trim().split('\0')
+  const [upstream = '', name = '', track = ''] = told
+  const isBehind = upstream.startsWith('refs/remotes/') && track.includes('behind')
+  // Commits that the person has taken back here, after a push, aren't brought back.
+  if (!isBehind || (await findTakenBack(cwd, branch))) return { newer: null, apartFrom: null }
+  if (track.includes('ahead')) return { newer: null, apartFrom: name }
+  return { newer: await findCommit(cwd, upstream), apartFrom: null }
+}
+
+interface NewFolder extends Worktree, Pick<BranchStart, 'apartFrom'> {
+  /** The branch into which the work is to be merged back. */
+  base: string | null
+  /** What was appended to the name because that was taken, such as "-2". */
+  number: string
+}
+/** Creates a worktree with a new branch. */
 export async function addWorktree({
   cwd,
   parent,
   name,
+  former,
   taken: remembered = [],
   start,
-  commit: newer,
+  commit: asked,
   existing = '',
-}: AddWorktree): Promise<Worktree & { base: string | null }> {
+}: AddWorktree): Promise<NewFolder> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
   const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
   const wanted = known ?? start
   // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
-  const from = (!known && newer) || (isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD'))
-  const commit = await findCommit(cwd, from)
-  if (!commit)
+  const place = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
+  const here = await findCommit(cwd, place)
+  if (!here)
     throw new GitError(
       start
         ? `There is no branch ${start}.`
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
+  const local = isBranch ? wanted : start === null ? await currentBranch(cwd) : null
+  const { newer, apartFrom } =
+    local && !known && !asked ? await findBranchStart(cwd, local) : { newer: asked, apartFrom: null }
   // An existing branch that the worktree checks out can't be merged back into itself.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
@@ -235,18 +236,24 @@ export async function addWorktree({
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   await mkdir(parent, { recursive: true })
-  let free = name
+  const others = remembered.filter(folder => folder !== former)
+  const isFreeFolder = (path: string) => !existsSync(path) && !others.includes(basename(path))
+  let number = ''
   const isTaken = () =>
-    taken.has(OWN_BRANCHES + free) || remembered.includes(free) || existsSync(join(parent, free))
-  for (let n = 2; isTaken(); n++) free = `${name}-${n}`
-  const path = join(parent, free)
-  const branch = known ?? OWN_BRANCHES + free
+    (!known && taken.has(OWN_BRANCHES + name + number)) ||
+    !isFreeFolder(worktreeFolder(parent, name + number))
+  for (let n = 2; isTaken(); n++) number = `-${n}`
+  const before = former && join(parent, former)
+  const path = before && !existsSync(before) ? before : worktreeFolder(parent, name + number)
+  const branch = known ?? OWN_BRANCHES + name + number
   // Keeps the name, because another worktree with the same one may be created at this moment. Git accepts an empty folder.
   mkdirSync(path)
+  // Scripts and agents run git in worktrees, too, where the paths of some packages are longer than Windows takes by default.
+  if (process.platform === 'win32') await runGit(cwd, ['config', 'core.longpaths', 'true'])
   await addWorktreeFolder(
     cwd,
     path,
-    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
+    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, newer ?? place],
   ).catch(async (error: unknown) => {
     // Only removes the folder if it is still empty.
     await rmdir(path).catch(() => {})
@@ -254,11 +261,14 @@ export async function addWorktree({
   })
   // A commit that is only at the remote was never in the local base branch, so it can't have been removed there either.
   const isOfBase = !newer || newer === (await findCommit(cwd, `refs/heads/${base}`))
+  const commit = (!known && newer) || here
   if (!known) await noteStart(path, { commit, branch: isOfBase ? base : null })
   return {
     path,
     branch,
     base,
+    apartFrom,
+    number,
     head: commit,
     dirty: false,
     prunable: false,
@@ -266,8 +276,8 @@ export async function addWorktree({
   }
 }
 
-export async function findWorktree(cwd: string, path: string): Promise<Worktree> {
-  const [worktree] = await listWorktrees({ cwd, path })
+export async function findWorktree(cwd: string, path: string): Promise<Place> {
+  const worktree = (await findOthers(cwd)).find(known => isSamePlace(known.path, path))
   if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
   return worktree
 }

@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import { mkdir } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import type {
@@ -19,7 +19,8 @@ import { runGit } from '../../git/run-git.ts'
 import { isSameAddress } from '../../git/remote-address.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
 import { beginOperation, takeBackBegun } from '../../git/undo-operation.ts'
-import { readWorktrees } from '../../git/worktrees/worktrees.ts'
+import { readWorktrees } from '../../git/worktrees/read-worktrees.ts'
+import { worktreeFolder } from '../../git/worktrees/worktree-folder.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
@@ -221,8 +222,8 @@ export async function addPullWorktree({
       'checkedOut',
     )
   const name = `pull-${pull.number}`
-  let path = join(parent, name)
-  for (let n = 2; existsSync(path); n++) path = join(parent, `${name}-${n}`)
+  let path = worktreeFolder(parent, name)
+  for (let n = 2; existsSync(path); n++) path = worktreeFolder(parent, `${name}-${n}`)
   await mkdir(parent, { recursive: true })
   await addWorktreeFolder(root, path, ['--quiet', '--', path, branch])
   // The worktree's pane offers to update it, and tells what stands in the way then.

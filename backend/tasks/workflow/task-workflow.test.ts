@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { planText } from '@shared/tasks/plan-text.ts'
+import { toLimitError } from '@shared/ai/usage-limit.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
@@ -402,6 +403,60 @@ it('reports a spent budget, and continues the task once the budget is raised', a
   service.continuePaid()
   await next()
   expect(stands(task)).toBe('todo running planning')
+})
+
+it('tells that agents and plans have the earlier text of a task that was reworded', async () => {
+  set({ reviewPlans: false })
+  const task = add('Button')
+  const reword = (body: string) => run('update_task', { taskId: task.id, patch: { body } })
+  const hasEarlier = () => get(task).workflow.hasEarlierText ?? false
+  reword('red')
+  expect(hasEarlier()).toBe(false)
+  const planner = await next()
+  reword('blue')
+  expect(hasEarlier()).toBe(true)
+  const { timeline } = run('get_task', { taskId: task.id })!
+  expect(timeline.at(-1)?.event).toEqual({ kind: 'bodyChanged', from: 'red' })
+
+  planner.use('write_task_plan', { markdown: 'Make it red', workstreams: [] })
+  planner.end()
+  await expect.poll(() => get(task).plan?.markdown).toBe('Make it red')
+  expect(hasEarlier()).toBe(true)
+  run('update_task_plan', { taskId: task.id, markdown: 'Make it blue' })
+  expect(hasEarlier()).toBe(false)
+})
+
+it('lets the queue wait until a used-up subscription begins anew, as the agent has told', async () => {
+  set({ maxParallel: { planning: 1, implementation: 1, review: 1 } })
+  const [first, second] = [add('First'), add('Second')]
+  const untilMs = Date.now() + 3 * 60 * 60_000
+  ;(await next()).end({ outcome: 'failed', error: toLimitError(untilMs, "You've hit your limit") })
+  await expect.poll(() => stands(second)).toBe('todo queued planning usageLimit')
+  expect(stands(first)).toBe('todo queued planning usageLimit')
+  expect(get(second).workflow.limit).toMatchObject({ untilMs })
+
+  vi.spyOn(Date, 'now').mockReturnValue(untilMs + 1)
+  add('Third', 'backlog')
+  await next(2)
+  vi.restoreAllMocks()
+  expect(stands(first)).toBe('todo running planning')
+})
+
+it('starts the queue as soon as an agent works again whose subscription was used up', async () => {
+  const [first, second] = [add('First'), add('Second')]
+  const error = toLimitError(Date.now() + 3 * 60 * 60_000, "You've hit your limit")
+  await next(2)
+  for (const agent of asked) agent.end({ outcome: 'failed', error })
+  await expect.poll(() => stands(first)).toBe('todo queued planning usageLimit')
+  run('stop_task_step', { taskId: first.id })
+  await expect.poll(() => stands(first)).toBe('todo stopped planning')
+  run('retry_task_step', { taskId: first.id })
+  const agent = await next(3)
+  expect(stands(second)).toBe('todo queued planning usageLimit')
+  agent.use('write_task_plan', { markdown: 'Plan', workstreams: [] })
+  agent.end()
+  await next(4)
+  expect(stands(second)).toBe('todo running planning')
 })
 
 it('carries out all workstreams of a new plan, even if some of the former plan were finished', async () => {

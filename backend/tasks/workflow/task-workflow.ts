@@ -1,6 +1,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { AutomationDebugRun } from '@shared/automations/records.ts'
 import type { Task, TaskStatusRole, TaskWorkflow, TaskWorkflowStep } from '@shared/contract/task-records.ts'
+import { findLimitReset } from '@shared/ai/usage-limit.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
   type EffectiveTaskSettings,
@@ -20,6 +21,7 @@ import { type AgentWork, TASK_THREAD } from '../../ai/work-threads.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { whenConnected } from '../../when-connected.ts'
 import { putInStatus } from '../move-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
@@ -37,7 +39,12 @@ import type { TaskWorkflows } from './task-workflows.ts'
 /** How long to wait before looking again if a folder still has uncommitted changes. */
 const DIRTY_MS = 10_000
 const STOP_MS = 5000
+/** How often the clock is checked. Timers stand still while the computer sleeps, so a single long one would be late. */
+const CLOCK_MS = 30_000
 
+const isOn = ({ untilMs }: NonNullable<TaskWorkflow['limit']>) => untilMs > Date.now()
+/** If an agent names a time that has passed already, it is asked again with the next look at the clock, and not at once. */
+const latest = (untilMs: number) => Math.max(untilMs, Date.now() + CLOCK_MS)
 const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id
 export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
 const haveChildrenEnded = ({ facts, workflow }: Task) =>
@@ -63,6 +70,9 @@ export class TaskEngine {
   private readonly desks = new Map<string, StepDesk>()
   private readonly lowDiskAllowed = new Set<string>()
   private readonly dirtyUntil = new Map<string, number>()
+  /** Tasks that the person has started again although the agent's subscription was used up. They may know better. */
+  private readonly limitsIgnored = new Set<string>()
+  private clock: NodeJS.Timeout | undefined
   /** Threads in which an agent works on the next step already, by task. */
   private readonly takenUp = new Map<string, string>()
   /** Projects whose tasks may go on. True if only settings have changed there. */
@@ -198,11 +208,32 @@ export class TaskEngine {
       .listProjects()
       .flatMap(id => [...this.records.tasksOf(id).values()])
       .filter(({ id, workflow }) => workflow.state === 'queued' && !this.runs.has(id))
+    const limits = queued.flatMap(({ workflow: { limit } }) => (limit && isOn(limit) ? limit : []))
     for (const task of inTurn(queued)) {
-      const reason = this.whyNot(task)
+      const agent = limits.length > 0 && !this.limitsIgnored.has(task.id) && this.agentOf(task)
+      const limit = limits.find(one => one.agent === agent) ?? null
+      const reason = limit ? 'usageLimit' : this.whyNot(task)
       if (reason === null) void this.start(task)
-      else if (reason !== task.workflow.reason) this.change(task, { reason })
+      else if (reason !== task.workflow.reason || limit?.untilMs !== task.workflow.limit?.untilMs)
+        this.change(task, { reason, limit })
     }
+    clearTimeout(this.clock)
+    const next = Math.min(...limits.map(({ untilMs }) => untilMs - Date.now()))
+    if (limits.length)
+      this.clock = setTimeout(() => void this.lookAtClock(), Math.min(CLOCK_MS, next)).unref()
+  }
+  private async lookAtClock(): Promise<void> {
+    await whenConnected()
+    this.lookEverywhere()
+  }
+  /** Returns a text that stands for the agent of a task's step, with the subscription and model that it uses. */
+  private agentOf(task: Task): string {
+    const step = task.workflow.step!
+    const settings = this.settingsOf(task)
+    const { agentId, model } = settings.effective.ai[step]
+    const automation = this.handlerOf(task, step, settings)?.automation.id
+    // A project may have an account of its own.
+    return [task.projectId, automation ?? agentId.value, automation ? null : model.value].join(' ')
   }
   private whyNot(task: Task): TaskWorkflow['reason'] {
     const step = task.workflow.step!
@@ -253,6 +284,7 @@ export class TaskEngine {
     const { records, work, desks } = this
     const run = new StepRun(task.id, task.projectId, step, records, work, desks, settings.effective, size)
     this.runs.set(task.id, run)
+    this.limitsIgnored.delete(task.id)
     run.ended = this.carryOut(run, settings).finally(() => {
       if (this.runs.get(task.id) === run) this.runs.delete(task.id)
       this.look(task.projectId)
@@ -281,9 +313,12 @@ export class TaskEngine {
           this.automations!.runs.showRun(log, () => void this.stop(taskId, runId))
         run.log = new RunLog(runId, builtinWorkflowId(step, size), taskId, tell)
       }
-      const begun = { state: 'running', reason: null, error: null, runId } as const
+      const begun = { state: 'running', reason: null, error: null, limit: null, runId } as const
       this.change(run.task, begun, edit => {
         edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
+        // The step's agent reads the task as it is now, but a plan isn't written anew.
+        if (step === 'planning' || (step === 'implementation' && !edit.get(taskId).plan))
+          this.setWorkflow(edit, taskId, { hasEarlierText: false })
         // Work that begins now isn't merged yet, so an earlier merge no longer counts.
         if (step === 'implementation' && edit.get(taskId).isMerged) edit.update(taskId, { isMerged: false })
         if (roleOfStatus(TASK_STATUSES, edit.get(taskId).status) === 'planned')
@@ -304,8 +339,9 @@ export class TaskEngine {
       if (!this.isAwake) run.log?.end('canceled')
       else if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
       else {
-        run.log?.end('failed', toErrorMessage(error))
-        this.fail(run, toErrorMessage(error))
+        const message = toErrorMessage(error)
+        run.log?.end('failed', message)
+        this.fail(run, message, findLimitReset(message))
       }
       await run.halt()
     }
@@ -352,7 +388,11 @@ export class TaskEngine {
     const outcome = end.kind === 'reviewed' && !end.approved ? 'changesRequested' : 'success'
     const idle = { state: 'idle', reason: null, error: null } as const
     let isForPerson = false
+    const agent = this.agentOf(task)
     this.records.edit(projectId, edit => {
+      // The agent works again, perhaps because the person has paid for more.
+      for (const { id, workflow } of this.records.tasksOf(projectId).values())
+        if (workflow.limit?.agent === agent) this.setWorkflow(edit, id, { limit: null })
       edit.event(taskId, 'ai', {
         kind: 'stepFinished',
         step,
@@ -437,12 +477,18 @@ export class TaskEngine {
     }
   }
 
-  private fail({ taskId, step }: StepRun, message: string): void {
+  /** Notes that a step has failed. If only the agent's subscription is used up, the step goes on once that begins anew. */
+  private fail({ taskId, step }: StepRun, message: string, untilMs: number | null): void {
     const task = this.records.find(taskId)
     if (!task) return
-    this.change(task, { state: 'error', reason: null, error: message }, edit =>
-      edit.event(taskId, 'system', { kind: 'workflowError', step, message }),
-    )
+    const now: Partial<TaskWorkflow> = untilMs
+      ? {
+          state: 'queued',
+          reason: 'usageLimit',
+          limit: { agent: this.agentOf(task), untilMs: latest(untilMs) },
+        }
+      : { state: 'error', reason: null, error: message }
+    this.change(task, now, edit => edit.event(taskId, 'system', { kind: 'workflowError', step, message }))
   }
   private noteStopped({ taskId, step }: StepRun): void {
     const task = this.records.find(taskId)
@@ -507,6 +553,7 @@ export class TaskEngine {
     // The step runs already, for example after a double click.
     if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
+    this.limitsIgnored.add(taskId)
     // The person has started the step again themselves, so it no longer counts as a chain of automations that start each other.
     this.change(task, { state: 'idle', reason: null, error: null }, edit =>
       edit.update(taskId, { chain: undefined }),
@@ -528,5 +575,6 @@ export class TaskEngine {
   /** Starts nothing more, because Orvo is closing. The next start marks running steps as interrupted. */
   close(): void {
     this.isAwake = false
+    clearTimeout(this.clock)
   }
 }

@@ -13,6 +13,14 @@ export interface StillRows<Group> {
   listeners: Record<'pointerenter' | 'pointerleave' | 'focusin' | 'focusout', (event: Event) => void>
 }
 
+/** A list without a pointer that could rest on it, as on a phone. */
+export interface WatchedList<Row> {
+  /** Whether the person can see the list. Its rows then stay in place, and new ones are left out. */
+  isShown: () => boolean
+  /** Returns what a row's place shows now. Its height must stay the same. Without a result, the place is given up. */
+  settle: (before: Row, now: Row | undefined) => Row | undefined
+}
+
 /**
  * Keeps the rows of a list that sorts itself in place while the pointer or the keyboard's focus is in it. Otherwise, news of an
  * agent could move another row under a press, and the next prompt would go to the wrong agent.
@@ -20,17 +28,22 @@ export interface StillRows<Group> {
 export function useStillRows<Row, Group extends RowGroup<Row>>(
   keyOf: (row: Row) => string,
   keyOfGroup: (group: Group) => string = () => '',
+  watched?: WatchedList<Row>,
 ): StillRows<Group> {
   const isPointed = ref(false)
   const hasFocus = ref(false)
-  const isStill = () => isPointed.value || hasFocus.value
+  const isStill = () => (watched ? watched.isShown() : isPointed.value || hasFocus.value)
   const shown = new Map<string, readonly Group[]>()
   // A hidden list gets no events when the pointer leaves its place.
   onDeactivated(() => (isPointed.value = hasFocus.value = false))
   return {
     keep(groups, list = '') {
       const before = isStill() && shown.get(list)
-      const now = before ? keepPlaces(before, groups, keyOf, keyOfGroup) : groups
+      // The rows of an empty list are only just loading.
+      const isKept = before && (!watched || before.some(({ rows }) => rows.length))
+      const now = isKept
+        ? keepPlaces(before, groups, keyOf, keyOfGroup, watched?.settle, watched !== undefined)
+        : groups
       shown.set(list, now)
       return now
     },

@@ -175,12 +175,15 @@ const REMOTE_ACTIONS: Readonly<Record<GitRemoteAction, { label: string; icon: st
 }
 
 /** The remote action that fits the repository's state. */
-export function gitRemoteActionOf(summary: Pick<GitRepoSummary, 'ahead' | 'behind'> | null | undefined): {
+export function gitRemoteActionOf(
+  summary: (Pick<GitRepoSummary, 'ahead' | 'behind'> & { upstream?: string | null }) | null | undefined,
+): {
   type: GitRemoteAction
   label: string
   icon: string
 } {
-  const { ahead = 0, behind = 0 } = summary ?? {}
+  // Without an upstream, these count the commits of the local branch that this one follows.
+  const { ahead = 0, behind = 0 } = summary?.upstream === null ? {} : (summary ?? {})
   const type = ahead ? (behind ? 'sync' : 'push') : behind ? 'pull' : 'fetch'
   return { type, ...REMOTE_ACTIONS[type] }
 }

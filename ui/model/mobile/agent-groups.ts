@@ -22,7 +22,7 @@ export interface MobileAgentGroups {
 }
 export type MobileAgentEntry =
   | { id: string; kind: 'caption'; label: string; count: number }
-  | { id: string; kind: 'row'; row: MobileAgentRowModel }
+  | { id: string; kind: 'row'; section: string; row: MobileAgentRowModel }
   | { id: string; kind: 'unsent'; prompt: UnsentPrompt }
   | { id: 'older'; kind: 'olderToggle'; count: number; expanded: boolean }
 
@@ -63,9 +63,9 @@ export function buildMobileAgentGroups(options: {
 }
 
 const CAPTIONS = { needsYou: 'Needs you', running: 'Running', unsent: 'Not sent', recent: 'Recent' } as const
-const toEntry = (of: MobileAgentRowModel | UnsentPrompt): MobileAgentEntry =>
+const toEntry = (of: MobileAgentRowModel | UnsentPrompt, section: string): MobileAgentEntry =>
   'summary' in of
-    ? { id: `row:${of.summary.threadId}`, kind: 'row', row: of }
+    ? { id: `row:${of.summary.threadId}`, kind: 'row', section, row: of }
     : { id: `unsent:${of.id}`, kind: 'unsent', prompt: of }
 export function flattenMobileAgentEntries(
   groups: MobileAgentGroups,
@@ -79,11 +79,11 @@ export function flattenMobileAgentEntries(
       label: CAPTIONS[key],
       count: rows.length,
     }
-    return rows.length ? [caption, ...rows.map(toEntry)] : []
+    return rows.length ? [caption, ...rows.map(row => toEntry(row, key))] : []
   })
   const count = groups.older.length
   if (!count) return entries
-  const older = showsOlder ? groups.older.map(toEntry) : []
+  const older = showsOlder ? groups.older.map(row => toEntry(row, 'older')) : []
   return [...entries, { id: 'older', kind: 'olderToggle', count, expanded: showsOlder }, ...older]
 }
 

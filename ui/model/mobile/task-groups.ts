@@ -3,7 +3,13 @@ import type { Task, TaskStatus, TaskSummary } from '@shared/contract/task-record
 const RECENT_MS = 7 * 24 * 60 * 60_000
 const MAX_DONE = 50
 
-export type MobileTaskNeedsYouReason = 'completionFailed' | 'error' | 'proposal' | 'input' | 'review'
+export type MobileTaskNeedsYouReason =
+  | 'completionFailed'
+  | 'error'
+  | 'stopped'
+  | 'proposal'
+  | 'input'
+  | 'review'
 export interface MobileTaskRowModel {
   task: Task
   reason?: MobileTaskNeedsYouReason
@@ -24,7 +30,7 @@ export type MobileTaskEntry =
       collapsible: boolean
       expanded: boolean
     }
-  | { id: string; kind: 'row'; row: MobileTaskRowModel }
+  | { id: string; kind: 'row'; section: string; row: MobileTaskRowModel }
 
 export const isTaskWorkflowActive = ({ workflow: { state } }: Pick<Task, 'workflow'>): boolean =>
   state === 'running' || state === 'queued'
@@ -36,7 +42,8 @@ export function mobileTaskNeedsYouReason(
 ): MobileTaskNeedsYouReason | undefined {
   if (status?.role === 'done') return undefined
   if (workflow.completion?.state === 'failed') return 'completionFailed'
-  if (workflow.state === 'error') return 'error'
+  // Nothing goes on by itself after Orvo was closed or somebody stopped the agent.
+  if (workflow.state === 'error' || workflow.state === 'stopped') return workflow.state
   if (workflow.pendingProposalId) return 'proposal'
   if (workflow.state === 'awaitingInput') return 'input'
   return status?.role === 'humanReview' && workflow.completion?.state !== 'completing' ? 'review' : undefined
@@ -114,7 +121,9 @@ export function flattenMobileTaskEntries(
     const caption = { id: `caption:${key}`, kind: 'caption' as const, key, label, count: rows.length }
     return [
       { ...caption, collapsible, expanded },
-      ...(expanded ? rows.map(row => ({ id: `row:${row.task.id}`, kind: 'row' as const, row })) : []),
+      ...(expanded
+        ? rows.map(row => ({ id: `row:${row.task.id}`, kind: 'row' as const, section: key, row }))
+        : []),
     ]
   })
 }

@@ -1,4 +1,5 @@
-import type { TaskWorkflow, TaskWorkflowHoldReason } from '@shared/contract/task-records.ts'
+import type { Task, TaskWorkflow, TaskWorkflowHoldReason } from '@shared/contract/task-records.ts'
+import { formatSoon } from '../app/texts/formats.ts'
 import type { ChildProgress } from './task-relations.ts'
 
 const BADGE_LABELS = {
@@ -23,6 +24,7 @@ const HELD_LABELS: Partial<Record<TaskWorkflowHoldReason, string>> = {
 const REASONS: Record<TaskWorkflowHoldReason, string> = {
   capacity: 'capacity',
   agentLimit: 'agent limit',
+  usageLimit: 'subscription used up',
   envBusy: 'environment busy',
   envDirty: 'uncommitted local changes',
   proposalPending: 'slice plan waiting',
@@ -57,6 +59,12 @@ function labelOf(
   return BADGE_LABELS[kind]
 }
 
+function describeReason({ limit }: TaskWorkflow, key: TaskWorkflowHoldReason): string {
+  return key === 'usageLimit' && limit
+    ? `${REASONS[key]} until ${formatSoon(limit.untilMs, Date.now())}`
+    : REASONS[key]
+}
+
 /** The badge for the work on a task, and the reason why it waits. */
 export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
   const waits = ['idle', 'queued', 'waitingOnChildren'].includes(workflow.state)
@@ -66,8 +74,18 @@ export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress):
   return {
     badge: kind && { kind, label: labelOf(kind, reasonKey, progress) },
     reasonKey,
-    reason: reasonKey && !isSaid ? REASONS[reasonKey] : null,
+    reason: reasonKey && !isSaid ? describeReason(workflow, reasonKey) : null,
   }
+}
+
+/** Tells who still goes by what the task said before it was reworded. Null if nobody does. */
+export function earlierTextNotice({ closedAt, plan, workflow }: Task): string | null {
+  if (!workflow.hasEarlierText || closedAt) return null
+  if (workflow.state === 'running' || workflow.state === 'awaitingInput')
+    return 'The agent at work has the earlier text of this task'
+  return plan && !workflow.threads.implementation.length
+    ? 'The plan was written for the earlier text of this task'
+    : 'The work was done for the earlier text of this task'
 }
 
 const COMPLETION_KINDS = {

@@ -82,6 +82,8 @@ export function describeTimelineEvent(
       return event.to ? `set the size to ${taskSizeLabel(event.to, sizes)}` : 'cleared the size'
     case 'titleChanged':
       return `changed the title from “${event.from}” to “${event.to}”`
+    case 'bodyChanged':
+      return 'changed the text'
     case 'relationChanged':
       return describeRelationChange(event)
     case 'envAssigned':

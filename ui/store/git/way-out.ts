@@ -1,5 +1,6 @@
 import type { FailureReason } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { getHostPlatform } from '@/platform/host-system.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { isHeldUpByFiles, isHeldUpByNewFiles } from './command-news.ts'
@@ -29,6 +30,21 @@ const UNLOCK_KEY = `sh -c '${[
   'echo "The key is unlocked. You can commit now."',
 ].join('; ')}'`
 
+/** Asks in a terminal for what git writes into each commit. Windows' shells may not find `sh`. */
+const introduce = (): string => {
+  const set = 'git config --global'
+  const done = 'Git knows you now. You can commit.'
+  return getHostPlatform() === 'windows'
+    ? `powershell -NoProfile -Command "${set} user.name (Read-Host 'Your name'); ${set} user.email (Read-Host 'Your email address'); '${done}'"`
+    : `sh -c '${[
+        'printf "Your name: "',
+        'read -r name',
+        'printf "Your email address: "',
+        'read -r email',
+        `${set} user.name "$name" && ${set} user.email "$email" && echo "${done}"`,
+      ].join('; ')}'`
+}
+
 /** Returns the button that resolves the cause of a failed command. Until then, a retry would fail again. */
 export function findWayOut(
   store: Velmora,
@@ -48,6 +64,12 @@ export function findWayOut(
       label: 'Unlock signing key',
       run: () =>
         store.openCustomScriptInDedicatedTab({ name: 'Unlock signing key', command: UNLOCK_KEY, cwd }),
+    }
+  if (reason === 'nameless')
+    return {
+      label: 'Enter name and email',
+      run: () =>
+        store.openCustomScriptInDedicatedTab({ name: 'Your name in Git', command: introduce(), cwd }),
     }
   if (reason === 'untrusted')
     return { label: 'Trust repository…', run: () => openProjectCommitPane(store, project, envId) }

@@ -5,9 +5,9 @@ import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts
 import { resolveProjectFromCandidates } from '../../active-project.ts'
 
 /** Recognises names and paths of files, such as "cart.js" and "src/cart", but not URLs or numbers. */
-const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
+const FILE_NAME = /^(?=.*\p{L})[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/iu
 /** Recognises a single word, because people often type a file's name without its extension. */
-const ONE_WORD = /^[a-z][\w-]{2,}$/i
+const ONE_WORD = /^\p{L}[\p{L}\p{M}\p{N}_-]{2,}$/u
 
 async function findFiles(store: Velmora, cwd: string, name: string): Promise<string[]> {
   const files = await store.listGitTrackedFiles(cwd, name)

@@ -86,6 +86,8 @@ export interface TranscriptRunStatus {
   liveLabel: string | null
   /** The prompt isn't confirmed by the backend yet. */
   isSending?: boolean
+  /** The agent shows nothing of what it does. Its model may be thinking, or the model's maker doesn't answer. */
+  isSilent?: boolean
   durationMs: number | null
   stats: TurnCompletionStats | null
   /** Why the run has failed. Missing if the thread shows its error below the answers. */
@@ -118,6 +120,7 @@ function mergeStats(all: readonly TurnCompletionStats[]): TurnCompletionStats | 
 export const isLiveStatus = (status: AiSessionStatus): boolean =>
   status === 'submitted' || status === 'streaming' || status === 'cancelling'
 
+const THINKING = 'Thinking'
 function liveLabel(
   status: AiSessionStatus,
   message: UiMessage | undefined,
@@ -127,7 +130,7 @@ function liveLabel(
   const part = message?.parts.at(-1)
   if (part?.type === 'dynamic-tool' && part.state.startsWith('input-')) return 'Working'
   if (part?.type === 'text' && part.state === 'streaming') return 'Writing'
-  return isFetching ? 'Fetching the agent' : 'Thinking'
+  return isFetching ? 'Fetching the agent' : THINKING
 }
 
 export const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
@@ -154,6 +157,9 @@ export function transcriptRunStatus(
   const stats = mergeStats(answers.flatMap(({ metadata }) => metadata.completionStats ?? []))
   const isLive = isLatest && isLiveStatus(status)
   const hasThreadError = isLatest && !!error
+  const label = isLive ? liveLabel(status, last, isFetching) : null
+  const part = last?.parts.at(-1)
+  const isThinking = part?.type === 'reasoning' && part.state === 'streaming'
   const model = modelOfStats(
     answers.findLast(({ metadata }) => metadata.completionStats)?.metadata.completionStats,
   )
@@ -167,7 +173,8 @@ export function transcriptRunStatus(
           : stats
             ? 'done'
             : 'idle',
-    liveLabel: isLive ? liveLabel(status, last, isFetching) : null,
+    liveLabel: label,
+    ...(label === THINKING && !isThinking && { isSilent: true }),
     ...(isLive && last?.metadata.isSending && { isSending: true }),
     durationMs: stats?.durationMs ?? null,
     stats,

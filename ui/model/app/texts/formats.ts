@@ -46,6 +46,7 @@ export function localFormat(options: Intl.DateTimeFormatOptions): (time: number 
     return format.format(date.getTime() - date.getTimezoneOffset() * 60_000)
   }
 }
+const DAY_MS = 86_400_000
 const clockTime = localFormat({ hour: 'numeric', minute: '2-digit' })
 const dateTime = localFormat({ dateStyle: 'medium', timeStyle: 'short' })
 
@@ -58,6 +59,9 @@ export function formatClockTime(ms: number | null | undefined): string {
   if (ms === null || ms === undefined || !Number.isFinite(ms)) return ''
   return clockTime(ms)
 }
+/** The clock time, with the date if that time of day comes several times until then. */
+export const formatSoon = (ms: number, nowMs: number): string =>
+  ms - nowMs < DAY_MS ? formatClockTime(ms) : formatDateTime(ms)
 export function formatDateTime(time: string | number | null | undefined): string {
   const date = new Date(time || NaN)
   return Number.isNaN(date.getTime()) ? '' : dateTime(date)
