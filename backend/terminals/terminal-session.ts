@@ -250,7 +250,7 @@ export class TerminalSession {
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
   }
   private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
-    this.health = 'starting'
+    if (this.kind === 'shell') this.health = 'starting'
     const loss = this.lastError === LOST_WORK || this.lastError === ENDED_WITH_APP ? this.lastError : null
     this.lastError = null
     const waiting = new AbortController()
@@ -316,6 +316,12 @@ export class TerminalSession {
       this.setStatus(status, status)
       throw error
     }
+  }
+
+  /** Tells the page for what a script waits, if that takes longer than a moment. */
+  noteLoading(): void {
+    this.health = 'starting'
+    this.events.changed(this, 'output')
   }
 
   /** Shows the reason why the program can't be started. The result of its last run stays. */
