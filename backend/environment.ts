@@ -45,7 +45,7 @@ function ask(folder: string): Question {
     const found = await readShellEnvironment(folder, given, { mayLoad: folder !== homedir(), signal })
     if (!found && !signal.aborted)
       console.warn(
-        `[environment] The start-up files of ${given.SHELL} end it, or take too long, in ${folder}.`,
+        `[environment] ${given.SHELL} tells nothing in ${folder}. Its start-up files may end it, or hang.`,
       )
     // A file that was changed meanwhile may have been read before that.
     const isOld = describe(files) !== before
@@ -60,6 +60,8 @@ function ask(folder: string): Question {
 
 /** Waits for the shell's environment in a folder. If all who wait give up, the shell is ended: its start may hang. */
 async function find(folder: string, signal?: AbortSignal): Promise<ShellEnvironment | null> {
+  // Shells of Windows aren't asked, so programs there have what Orvo was started with.
+  if (process.platform === 'win32') return null
   // Its files would otherwise be looked at on a network disk that was lost, which blocks this process.
   await whenAnswering(folder)
   signal?.throwIfAborted()
