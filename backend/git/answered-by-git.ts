@@ -20,6 +20,7 @@ const TASKS = {
   list_git_branches: 'listBranches',
   list_git_tags: 'listTags',
   list_git_stashes: 'listStashes',
+  get_git_main_remote: 'readMainRemote',
   set_git_push_remote: 'setPushRemote',
   get_git_commit_graph: 'readCommitGraph',
   get_git_file_history: 'readFileHistory',

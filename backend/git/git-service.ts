@@ -1,4 +1,5 @@
 import { reasonOf, toErrorMessage } from '@shared/errors.ts'
+import { prepareEnvironment } from '../environment.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
@@ -174,7 +175,6 @@ export function createGitService(
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
-      push_git_worktree: request => afterPush(atRemote('pushWorktree', request)),
       checkout_git_reference: request => noteSwitch(request.cwd, gitClient.run('checkoutReference', request)),
       checkout_git_commit: request => noteSwitch(request.cwd, gitClient.run('checkoutCommit', request)),
       create_git_branch(request) {
@@ -229,6 +229,8 @@ export function createGitService(
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree(lease) {
+        // The person looks at this folder, so something is likely to start there next.
+        prepareEnvironment(lease.cwd)
         watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)
       },

@@ -1,5 +1,6 @@
 import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import type {
   DisplayStatus,
   ScriptRuntimeStatus,
@@ -191,6 +192,10 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
+  /** Tells if the program will start as soon as nothing is missing. */
+  get isWaiting(): boolean {
+    return this.starting !== null && !this.running
+  }
   /** Tells if the program was asked to end, but still runs. */
   private get isStopping(): boolean {
     return this.running && (this.stopping || this.hasRest)
@@ -240,20 +245,26 @@ export class TerminalSession {
   }
 
   /** Starts the program if it doesn't run. Calls at the same time start it only once. */
-  start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
+  start(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     if (this.pty) return Promise.resolve()
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
   }
-  private async startNow(resolve: () => Promise<ResolvedCommand>): Promise<void> {
+  private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     this.health = 'starting'
     const loss = this.lastError === LOST_WORK || this.lastError === ENDED_WITH_APP ? this.lastError : null
     this.lastError = null
+    const waiting = new AbortController()
+    const { signal } = waiting
+    this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
+    // The person may have to answer a question first, or the folder's variables take minutes to load. Meanwhile, a script is shown as
+    // running, so that it can be stopped. The page is told only if that takes longer than a moment.
+    if (this.kind === 'command') {
+      this.display = 'running'
+      this.events.changed(this, 'output')
+    }
     try {
-      // The person may have to answer a question first, or the folder's variables take minutes to load.
-      const cancelled = new Promise<never>((_, reject) => {
-        this.cancelStart = () => reject(new KnownError('Stopped before it had started.', 'stopped'))
-      })
-      const resolved = Promise.race([ownTurn().then(resolve), cancelled])
+      const cancelled = once(signal, 'abort').then(() => Promise.reject(signal.reason as Error))
+      const resolved = Promise.race([ownTurn().then(() => resolve(signal)), cancelled])
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
       if (this.kind === 'shell') this.stream.beginAfterFormer(loss)
       // The output of a sign-in is dropped.
@@ -301,7 +312,8 @@ export class TerminalSession {
       this.setStatus('running', 'ready')
     } catch (error) {
       this.lastError = (error as Error).message
-      this.setStatus('error', 'error')
+      const status = signal.aborted ? 'stopped' : 'error'
+      this.setStatus(status, status)
       throw error
     }
   }

@@ -11,7 +11,7 @@ import type { GuestPage } from '../runtime/index.ts'
 import { agentCursor, type AgentCursorCommand } from './page-scripts/agent-cursor.ts'
 import { type ElementBox, insertText, locateElement, scrollBy } from './page-scripts/elements.ts'
 import { pageSnapshot } from './page-scripts/page-snapshot.ts'
-import { pauseInWriting, readWritten, writeAgain } from './page-scripts/written-fields.ts'
+import { holdsEntry, pauseInWriting, readWritten, writeAgain } from './page-scripts/written-fields.ts'
 import { parseKey } from './parse-key.ts'
 import { pressInPage } from './page-scripts/press-in-page.ts'
 import { pressKeyInPage } from './page-scripts/press-key.ts'
@@ -142,6 +142,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
     await (guest.partition === ARTIFACT_PARTITION ? reloadWithWords(guest) : reloadPage(guest))
   },
   stop: ({ guest }) => guest.stop(),
+  holdsEntry: async ({ guest }) => ({ value: await runInPage(guest, holdsEntry) }),
   async click({ guest }, { target }) {
     await pointAt(guest, await locate(guest, target))
     // The element is located again, because scrolling may have moved it.

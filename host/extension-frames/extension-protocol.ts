@@ -12,6 +12,10 @@ const PROBE = '__orvo_frame__.html'
  * global object of their own.
  */
 const NO_CALLS = 'delete globalThis.RTCPeerConnection;delete globalThis.webkitRTCPeerConnection;'
+/** Passes errors to our page, which writes them into the extension's log. Only the first script still finds `RTCPeerConnection`. */
+const TELL_ERRORS =
+  "if(globalThis.RTCPeerConnection)for(const kind of['error','unhandledrejection'])addEventListener(kind,({error,message,reason})=>" +
+  "parent.postMessage({type:'orvo:error',message:String((error??reason)?.stack||message||reason)},'*'));"
 
 /** A frame can only load its own files, run scripts, and communicate through the channel that the page opens. */
 export const EXTENSION_CSP = [
@@ -57,7 +61,7 @@ function isStrict(bytes: Buffer): boolean {
 }
 function withoutCalls({ bytes, mime }: Asset): Asset {
   if (!mime.startsWith('text/javascript')) return { bytes, mime }
-  const first = `${isStrict(bytes) ? "'use strict';" : ''}${NO_CALLS}`
+  const first = `${isStrict(bytes) ? "'use strict';" : ''}${TELL_ERRORS}${NO_CALLS}`
   // With another encoding, which a page may request, the inserted statement would be meaningless.
   return { bytes: Buffer.concat([Buffer.from(first), bytes]), mime: 'text/javascript; charset=utf-8' }
 }

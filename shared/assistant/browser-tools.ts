@@ -3,7 +3,7 @@ import { FLAG, TEXT, type ClientToolSpec } from './tool-spec.ts'
 const PAGE = {
   browser_id: {
     ...TEXT,
-    description: 'From browser_list; without it the page that you have opened or used last.',
+    description: 'From browser_list; without it the page that you have opened or changed last.',
   },
 }
 const ELEMENT = {
@@ -16,7 +16,8 @@ const NUMBER = { type: 'number' } as const
 export const BROWSER_TOOLS = [
   {
     name: 'browser_list',
-    description: 'List the open browser panes and artifacts with their ids, addresses and titles.',
+    description:
+      'List the open browser panes and artifacts with their ids, addresses and titles. “last_used” marks the one that the person means by “this page”.',
   },
   {
     name: 'browser_open',

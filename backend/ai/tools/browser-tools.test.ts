@@ -42,7 +42,7 @@ test('an agent is asked by name about each page that it has not opened itself', 
     browser_id: id,
     title: `Shop ${id}`,
     url: 'http://localhost:3000/',
-    last_used: false,
+    is_yours: false,
   })
   const output = (name: string) =>
     name === 'browser_list' ? { browsers: ['own', 'a', 'b'].map(page) } : { browser_id: 'own' }

@@ -35,8 +35,8 @@ interface OpenPage {
   browser_id: string
   url: string
   title: string
-  /** The page that the agent has opened or used last. */
-  last_used: boolean
+  /** The page that the agent has opened or changed last. */
+  is_yours: boolean
 }
 
 /**
@@ -87,7 +87,7 @@ export function createBrowserTools(
     if (!asked.has(`${threadId} ${id}`)) {
       const { browsers } = (await list.run(threadId, {}, signal)) as { browsers: OpenPage[] }
       const page = browsers.find(({ browser_id: known }) => known === id)
-      if (!page || page.last_used) return false
+      if (!page || page.is_yours) return false
       title = `Use the page “${page.title}” (${URL.parse(page.url)?.host || page.url})`
     }
     await consent(threadId, title, input, 'browser', id)

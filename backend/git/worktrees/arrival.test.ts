@@ -52,7 +52,10 @@ test.each([
     expect(await ask(head)).toBe(true)
     repo.git('switch', '-q', 'work')
     const later = change('a\nBBB\nc\n')
-    expect(await findArrival({ cwd, head: later, target: 'main' })).toMatchObject({ left: [later], since: head })
+    expect(await findArrival({ cwd, head: later, target: 'main' })).toMatchObject({
+      left: [later],
+      since: head,
+    })
   },
 )
 

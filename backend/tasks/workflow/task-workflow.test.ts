@@ -449,6 +449,7 @@ it('starts the queue as soon as an agent works again whose subscription was used
   for (const agent of asked) agent.end({ outcome: 'failed', error })
   await expect.poll(() => stands(first)).toBe('todo queued planning usageLimit')
   run('stop_task_step', { taskId: first.id })
+  await expect.poll(() => stands(first)).toBe('todo stopped planning')
   run('retry_task_step', { taskId: first.id })
   const agent = await next(3)
   expect(stands(second)).toBe('todo queued planning usageLimit')

@@ -27,6 +27,20 @@ test.each([
   expect(store.canUndoSettings.value).toBe(false)
 })
 
+test('the default agent stays if it seemed to be missing only until the environment was known', async () => {
+  const backend = new FakeBackend()
+  let isKnown = false
+  backend.answers.detect_agent_clis = () => ((isKnown = true), [])
+  backend.answers.get_available_agents = () => ({
+    agents: [{ id: 'claude-acp', ...(!isKnown && missing) }, { id: 'omp' }],
+    registry: { state: 'fresh' },
+  })
+  const { init, state } = await backend.openPage()
+  await init()
+  await expect.poll(() => state.availableAgents.filter(isAgentAvailable).length).toBe(2)
+  expect(state.settings.defaultAiProvider).toBe('claude-acp')
+})
+
 test('until the default agent is replaced, threads don’t show that no agent can run', async () => {
   const backend = new FakeBackend()
   const registry = { state: 'fresh' }

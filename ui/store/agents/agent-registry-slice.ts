@@ -52,17 +52,20 @@ export function createAgentRegistrySlice(
   /**
    * If the default agent can't run on this computer, chooses another one for a newcomer, whose first message would fail. People
    * who have used an agent keep it: it may run again at the next start, and their prompts must not go to another maker. Returns
-   * whether the default was replaced.
+   * whether the list of agents has changed since.
    */
   async function replaceInitialDefault(agents: readonly ListedAgent[]): Promise<boolean> {
     const { settings, settingsDraft: draft } = state
-    const canRun = agents.filter(isAgentAvailable)
-    const isFine =
-      draft.defaultAiProvider !== DEFAULT_AGENT_ID || canRun.some(({ id }) => id === DEFAULT_AGENT_ID)
+    const canRunDefault = (listed: readonly ListedAgent[]) =>
+      listed.some(agent => agent.id === DEFAULT_AGENT_ID && isAgentAvailable(agent))
+    const isFine = draft.defaultAiProvider !== DEFAULT_AGENT_ID || canRunDefault(agents)
     if (!agents.length || isFine || isRemoteControlClient() || !(await isNewcomer())) return false
-    const choice = canRun[0]
-      ? { defaultAiProvider: canRun[0].id }
-      : suggestDetectedAgents(await invokeBackend('detect_agent_clis'), draft)
+    // Detecting programs waits for the environment of the person's shell. Only then does the list know all agents that can run.
+    const detected = await invokeBackend('detect_agent_clis')
+    const { agents: complete } = await invokeBackend('get_available_agents')
+    if (canRunDefault(complete)) return true
+    const canRun = complete.find(isAgentAvailable)
+    const choice = canRun ? { defaultAiProvider: canRun.id } : suggestDetectedAgents(detected, draft)
     if (!choice) return false
     // Saved here instead of with the person's edits, because "Undo" in the settings would revert it together with the last edit.
     const record = await invokeBackend('save_settings', {

@@ -51,7 +51,8 @@ function write(key: string, value: unknown): void {
 /** Deletes the prompts that earlier versions kept in the browser, where they outlasted a deleted thread. */
 export function dropFormerHistories(): void {
   try {
-    localStorage.removeItem('velmora:aiPanePromptHistories')
+    for (const key of ['velmora:aiPanePromptHistory', 'velmora:aiPanePromptHistories'])
+      localStorage.removeItem(key)
   } catch {}
 }
 

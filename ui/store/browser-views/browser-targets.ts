@@ -47,7 +47,7 @@ function readAgentPages(): Readonly<Record<string, string>> {
   }
 }
 /**
- * Returns the page that an agent uses when it names none: the one that it has opened or named last. Never another one, because the
+ * Returns the page that an agent uses when it names none: the one that it has opened or changed last. Never another one, because the
  * agent would click in a page of the person's.
  */
 export function findAgentPage(threadId: string): BrowserTarget | undefined {
@@ -74,6 +74,8 @@ export async function resolveBrowserTarget(
     threadId,
   }: { api: BrowserViewApi; threadId: string; onTarget: (browserId: string, isGiven: boolean) => void },
   browserId: string | undefined,
+  /** Whether the agent goes on there when it names no page. Not if it only reads: its next click would land in the person's page. */
+  isGiven: boolean,
 ): Promise<BrowserTarget> {
   const target = browserId
     ? collectBrowserTargets().find(one => one.browserId === browserId)
@@ -85,6 +87,6 @@ export async function resolveBrowserTarget(
   // If the pane wasn't shown since the start, its page isn't loaded yet. It is loaded now, but stays hidden.
   if (!browserViewStates.has(target.browserId))
     await ensureBrowserView(api, target.browserId, target.url, target.partition)
-  onTarget(target.browserId, true)
+  onTarget(target.browserId, isGiven)
   return target
 }

@@ -12,7 +12,7 @@ import { isArtifactUrlFor } from '@/model/library/artifact-tool-names.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { collectBrowserTargets, findAgentPage, resolveBrowserTarget } from './browser-targets.ts'
-import { ensureBrowserView } from './browser-views.ts'
+import { activeBrowserViewId, ensureBrowserView } from './browser-views.ts'
 
 export interface BrowserToolContext {
   api: BrowserViewApi | null
@@ -51,7 +51,10 @@ const browserToolState = ({ browserId, loading, title, url }: BrowserViewState) 
   loading,
 })
 
-/** Actions that would change the web page or move the focus while the person is typing. They wait for a pause in typing. */
+/**
+ * Actions that would change the web page or move the focus while the person is typing. They wait for a pause in typing. A page on
+ * which an agent does this becomes its own, unlike one that it only reads.
+ */
 const DISTURBS = new Set<BrowserViewAction['type']>([
   'back',
   'click',
@@ -81,7 +84,8 @@ const acting =
   ): Tool =>
   async (input, context) => {
     const action = read(input)
-    const { browserId } = await resolveBrowserTarget(context, optionalStringArg(input, 'browser_id'))
+    const named = optionalStringArg(input, 'browser_id')
+    const { browserId } = await resolveBrowserTarget(context, named, DISTURBS.has(action.type))
     const done = await actBesidePerson(context.api, browserId, action)
     const result = answer(done)
     return { ...result, output: { url: done.state.url, ...(result.output as Fields) } }
@@ -92,7 +96,7 @@ const navigate: Tool = async (input, context) => {
   if (!url && !wish) throw new Error('Pass a url or an action')
   const browserId = optionalStringArg(input, 'browser_id')
   if (url && !browserId && !findAgentPage(context.threadId)) return open(input, context)
-  const target = await resolveBrowserTarget(context, browserId)
+  const target = await resolveBrowserTarget(context, browserId, true)
   if (url && target.artifactId && !isArtifactUrlFor(url, target.artifactId))
     throw new Error('An artifact view can only navigate to its own pages; use browser_open for other URLs')
   const step = wish === 'back' || wish === 'forward' ? wish : 'reload'
@@ -111,6 +115,7 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   const opened = await runner.openPane({ binding, placement: { mode }, focus: false })
   if (!opened) throw new Error('Could not open a browser pane')
   await ensureBrowserView(api, browserId, url)
+  activeBrowserViewId.value = browserId
   onTarget(browserId, true)
   const { state } = await api.act(browserId, { type: 'waitFor' })
   return clientToolSuccess(browserToolState(state))
@@ -122,7 +127,8 @@ const list: Tool = async (_, { threadId }) => {
       browser_id: browserId,
       url,
       title,
-      last_used: browserId === own,
+      last_used: browserId === activeBrowserViewId.value,
+      is_yours: browserId === own,
       ...(artifactId && { kind: 'artifact', artifact_id: artifactId }),
     })),
   })

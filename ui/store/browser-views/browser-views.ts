@@ -5,7 +5,7 @@ import {
   type PageDialog,
   type PageDownload,
 } from '@shared/browser-views.ts'
-import { shallowReactive } from 'vue'
+import { ref, shallowReactive } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 
@@ -30,6 +30,8 @@ export const UNSEEN = 'var(--unseen, inset(100%))'
 
 const browserViewEntries = shallowReactive(new Map<string, BrowserViewHostEntry>())
 export const browserViewStates = shallowReactive(new Map<string, BrowserViewState>())
+/** The web page or artifact whose pane the person has used last, or that an agent has opened since. */
+export const activeBrowserViewId = ref('')
 /** By browser id, the name of the agent that is using the web page. */
 export const browserViewAgentLabels = shallowReactive(new Map<string, string>())
 export const browserViewDialogs = shallowReactive(new Map<string, PageDialog>())

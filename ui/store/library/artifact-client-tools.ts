@@ -12,7 +12,7 @@ import {
   NO_BROWSER,
   requiredStringArg,
 } from '../browser-views/browser-tools.ts'
-import { disposeBrowserView } from '../browser-views/browser-views.ts'
+import { activeBrowserViewId, disposeBrowserView } from '../browser-views/browser-views.ts'
 import { ensureArtifactPage, isArtifactPageOld, reloadArtifactPage } from './artifact-pages.ts'
 
 const LOAD_MS = 10_000
@@ -34,6 +34,7 @@ async function openArtifactForAgent(
   if (!pane) throw new Error('Could not open the artifact')
   const browserId = artifactRuntimeKey(pane.paneId)
   await ensureArtifactPage(api, browserId, id)
+  activeBrowserViewId.value = browserId
   onTarget(browserId, true)
   await waitForArtifactView(api, browserId)
   return clientToolSuccess({ browser_id: browserId })
