@@ -282,11 +282,7 @@ export function findOptionChanges(
     [permission, findPermission(options, level)],
     [
       allowAll,
-      asks
-        ? findConsent(allowAll, 'no')
-        : isFullAccessModeValue(level)
-          ? findConsent(allowAll, 'yes')
-          : null,
+      asks ? findConsent(allowAll, 'no') : isFullAccessModeValue(level) ? findConsent(allowAll, 'yes') : null,
     ],
   ])
   const plan = listSelectOptions(planOption).find(({ value }) => isPlanValue(value))?.value
