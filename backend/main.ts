@@ -1,4 +1,5 @@
 import { stat } from 'node:fs'
+import { personEnvironment } from '@system/person-environment.ts'
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createSentPrompts } from './ai/sent-prompts.ts'
@@ -12,14 +13,14 @@ import type { ShellRequest } from './automations/shell.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { finishChanges } from './git/alone.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
-import { direnvVariables } from './direnv.ts'
+import { answerAboutEnvironment, askForEnvironmentBy, environmentOf } from './environment.ts'
 import { sharedCargoTarget } from './disk-space/cargo-target.ts'
-import { DISK_PROCESS, MEASURE_PROCESS } from './disk-space/disk-client.ts'
+import { DISK_PROCESS, MEASURE_PROCESS } from './folders/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { createMeasureTasks, diskTasks } from './disk-space/disk-tasks.ts'
 import { createExtensionsService } from './extensions/extensions-service.ts'
 import { createExtensionTasks, EXTENSION_PROCESS } from './extensions/running/extension-tasks.ts'
-import { GIT_PROCESS } from './git/git-client.ts'
+import { GIT_PROCESS, gitClient } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
 import { createTrustQuestions } from './git/trust-questions.ts'
@@ -50,10 +51,14 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const sharedTargetIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
   ai.useEnvironment(sharedTargetIn)
-  /** Returns the variables of a folder for scripts. Shells read those of direnv themselves. */
-  async function environmentIn(cwd: string, isShell = false): Promise<NodeJS.ProcessEnv> {
+  /** Returns the variables of a folder for scripts. Shells find them themselves. */
+  async function environmentIn(
+    cwd: string,
+    isShell = false,
+    signal?: AbortSignal,
+  ): Promise<NodeJS.ProcessEnv> {
     await requireTrustedFiles(cwd)
-    return { ...(!isShell && (await direnvVariables(cwd))), ...(await sharedTargetIn(cwd)) }
+    return { ...(!isShell && (await environmentOf(cwd, signal))), ...(await sharedTargetIn(cwd)) }
   }
   const commandHistory = createCommandHistoryService(backend, scope => terminals.forgetCommands(scope))
   const terminals = createTerminalsService(backend, {
@@ -123,6 +128,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     createExtensionsService(backend, (name, payload) => invoke(name, payload)),
     createAssistantService(backend, (name, payload) => invoke(name, payload), ai.offerAssistantTools),
   ]
+  gitClient.onQuestion = answerAboutEnvironment(gitClient.onQuestion)
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {
     const handler = handlers[name] as Handler<typeof name> | undefined
@@ -136,14 +142,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     commentOnTask: tasks.comment,
     findTaskWork: tasks.findWork,
     async runShell(request: ShellRequest) {
-      const { command, cwd } = request
-      const env = { ...request.env, ...(await environmentIn(cwd)) }
-      const removed = Object.keys(env).filter(name => env[name] === undefined)
-      return await shell.run({
-        ...request,
-        env,
-        command: removed.length ? `unset ${removed.join(' ')}\n${command}` : command,
-      })
+      const ofFolder = await environmentIn(request.cwd, false, request.signal)
+      return await shell.run({ ...request, env: { ...personEnvironment(), ...request.env, ...ofFolder } })
     },
   }
   const automations = createAutomationsService(backend, around)
@@ -170,6 +170,7 @@ if (process.env.ORVO_THREADS) {
 if (process.argv[2] === GIT_PROCESS)
   serveTasks((report, ask) => {
     askAboutFilesBy(question => ask(question) as Promise<TrustInFiles>)
+    askForEnvironmentBy(ask)
     return { ...createGitTasks(report), ...pullTasks }
   }, finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)

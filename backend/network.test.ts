@@ -9,7 +9,7 @@ import { findProxies, isSparedAddress, reachThisComputer } from '@system/network
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makeAuthority, makeServerCertificate } from './remote-control/certificate.ts'
 
-vi.mock('./login-environment.ts', () => ({ learnLoginEnvironment: async () => true }))
+vi.mock('./environment.ts', () => ({ learnOwnEnvironment: async () => true }))
 
 const portOf = (server: { address: Server['address'] }) => (server.address() as AddressInfo).port
 const open: Server[] = []

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import type { Agent, Dispatcher } from 'undici'
 import { findProxies, type Proxies, isSparedAddress, readAuthorities } from '@system/network.ts'
 import { isOnlyOffered } from '@system/programs.ts'
-import { learnLoginEnvironment } from './login-environment.ts'
+import { learnOwnEnvironment } from './environment.ts'
 
 /** The types of `fetch` lack this field, which Node.js accepts. */
 type Connected = RequestInit & { dispatcher: Dispatcher }
@@ -53,13 +53,13 @@ let unlimited: Promise<Dispatcher> | undefined
  * request to another computer has to use this function, because `fetch` alone knows neither.
  */
 export async function sendRequest(address: string | URL, init: RequestInit = {}): Promise<Response> {
-  await learnLoginEnvironment()
+  await learnOwnEnvironment()
   const dispatcher = await (usual ??= openAgent())
   return fetch(address, { ...init, dispatcher } as Connected)
 }
 /** Sends a request whose response may take hours. `sendRequest` gives up after five minutes without data. */
 export async function sendLongRequest(address: string | URL, init: RequestInit): Promise<Response> {
-  await learnLoginEnvironment()
+  await learnOwnEnvironment()
   const dispatcher = await (unlimited ??= openAgent({ headersTimeout: 0, bodyTimeout: 0 }))
   return fetch(address, { ...init, dispatcher } as Connected)
 }

@@ -1,7 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { LineSplitter } from '@shared/backend-frames.ts'
-import type { ShellEnvironment } from '@system/login-environment.ts'
 import { OWN_NODE } from '@system/own-start.ts'
 
 export interface OwnProcess {
@@ -12,17 +11,25 @@ export interface OwnProcess {
 }
 
 const running = new Set<OwnProcess>()
+interface EnvironmentChange {
+  /** Variables with their new values. Null removes one. */
+  variables: Record<string, string | null>
+  /** Rights that new files don't get. */
+  umask: number
+}
 /** A message that every helper process understands. */
 export interface EnvironmentNews {
-  environment: ShellEnvironment
+  environment: EnvironmentChange
 }
-/** Takes over an environment for this process, and for the programs that it starts from now on. */
-export function takeEnvironment({ umask, variables }: ShellEnvironment): void {
-  Object.assign(process.env, variables)
+/** Changes the environment of this process, and of the programs that it starts from now on. */
+export function takeEnvironment({ umask, variables }: EnvironmentChange): void {
+  for (const [name, value] of Object.entries(variables))
+    if (value === null) delete process.env[name]
+    else process.env[name] = value
   process.umask(umask)
 }
 /** Does that in this process and all of its helpers. */
-export function shareEnvironment(environment: ShellEnvironment): void {
+export function shareEnvironment(environment: EnvironmentChange): void {
   takeEnvironment(environment)
   const news: EnvironmentNews = { environment }
   for (const helper of running) helper.send(news)

@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { installOnMac, removeBrowserLaunchers } from './launchers.ts'
+import { installOnMac, installOnWindows, removeBrowserLaunchers } from './launchers.ts'
 import { APP_ID } from './runtime/app-identity.ts'
 
 /** The programs of macOS that were started, with the home folder written as "~", and the one that fails. */
@@ -52,6 +52,14 @@ test('macOS gets an application that starts Orvo, also if a step failed the firs
     `lsregister -f ${app}`,
   ])
   expect(execFile).toHaveBeenCalledTimes(10)
+})
+
+test("the Start menu's entry is written with all that starts Orvo, also in the folder of a Zoë", async () => {
+  become('win32')
+  await installOnWindows(['wscript.exe', '//B', 'C:\\Zoë\\start.js', 'node.exe'], 'C:\\icon.png')
+  const source = readFileSync(join(home, 'Roaming', 'Orvo', 'start-menu.js'), 'utf8')
+  expect(source).toContain(String.raw`entry.IconLocation = "C:\\icon.ico,0"`)
+  expect(source).toContain(String.raw`entry.Arguments = "\"//B\" \"C:\\Zo\u00eb\\start.js\" \"node.exe\""`)
 })
 
 test.each<[NodeJS.Platform, string, string, BufferEncoding]>([

@@ -61,22 +61,29 @@ export async function installOnMac(command: string[], icon: string): Promise<voi
   write(mark, text)
 }
 
-/** A script for Windows Script Host that writes an entry of the Start menu: its path, its icon, and the command's words. */
-const WRITE_ENTRY = `var given = WScript.Arguments, words = []
-for (var i = 3; i < given.length; i++) words.push('"' + given(i) + '"')
-var entry = new ActiveXObject('WScript.Shell').CreateShortcut(given(0))
-entry.IconLocation = given(1)
-entry.TargetPath = given(2)
-entry.Arguments = words.join(' ')
-entry.Save()
-`
+/**
+ * Source of a script for Windows Script Host that writes an entry of the Start menu. It contains all values, because the host would
+ * take some words of the command for its own options. It reads only plain letters correctly.
+ */
+function entrySource(path: string, icon: string, program: string, args: string[]): string {
+  const values = {
+    // The first picture of the file.
+    IconLocation: `${icon},0`,
+    TargetPath: program,
+    Arguments: args.map(word => `"${word}"`).join(' '),
+  }
+  const lines = Object.entries(values).map(([name, value]) => `entry.${name} = ${JSON.stringify(value)}`)
+  const begin = `var entry = new ActiveXObject('WScript.Shell').CreateShortcut(${JSON.stringify(path)})`
+  const source = [begin, ...lines, 'entry.Save()', ''].join('\n')
+  return source.replace(/[^\0-~]/g, letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`)
+}
 /** Adds Orvo to the Start menu. `icon`: a picture, beside which there is the same one in the form that Windows needs. */
 export async function installOnWindows([program, ...args]: string[], icon: string): Promise<void> {
   const script = join(applicationData(), 'Orvo', 'start-menu.js')
-  write(script, WRITE_ENTRY)
+  const entry = join(startMenu(), 'Orvo.lnk')
   const full = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', program!)
-  const entry = [join(startMenu(), 'Orvo.lnk'), icon.replace(/png$/, 'ico'), full, ...args]
-  await promisify(execFile)('wscript.exe', ['//B', '//E:jscript', script, ...entry])
+  if (!write(script, entrySource(entry, icon.replace(/png$/, 'ico'), full, args)) && existsSync(entry)) return
+  await promisify(execFile)('wscript.exe', ['//B', '//E:jscript', script])
 }
 
 function list(folder: string): string[] {

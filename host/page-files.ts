@@ -86,10 +86,11 @@ export const serveAsset: SchemeHandler = async (request, from) => {
   }
 }
 
-/** Each file has an origin of its own, so that it can't read other files and send them away. */
+/** Each page has a host of its own, so it can keep data there, but can't read other files and send them away. */
 const FILE_PAGE = {
   'cache-control': 'no-store',
-  'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups allow-downloads',
+  'content-security-policy':
+    'sandbox allow-same-origin allow-scripts allow-forms allow-modals allow-popups allow-downloads',
 }
 export const serveFilePage: SchemeHandler = async request => {
   try {

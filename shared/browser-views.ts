@@ -78,6 +78,8 @@ export type BrowserViewAction =
   | { type: 'waitFor'; text?: string; selector?: string; timeoutMs?: number }
   | { type: 'screenshot'; fullPage?: boolean }
   | { type: 'consoleLogs'; clear?: boolean }
+  /** Returns whether the page holds text that the person has entered and the page hasn't taken yet. */
+  | { type: 'holdsEntry' }
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string; password?: string }
   /** Waits until the person pauses typing, before an agent takes the focus in the page. */
   | { type: 'awaitPause' }

@@ -76,6 +76,8 @@ export type FailureReason =
   | 'pullFirst'
   /** The person has no right to push to this repository, but there are other remotes, and one may be their fork. */
   | 'noPushRight'
+  /** There are several remotes, and the person has to choose the one that gets new branches. */
+  | 'whichRemote'
   /** The person's git settings allow no merge, and both sides have new commits. */
   | 'onlyForward'
   /** The remote still has commits that were changed or undone here. With "Below", others have added commits on top. */

@@ -16,15 +16,34 @@ export function findOwnShell({ SHELL }: Environment): string {
 export const terminalArguments = (): string[] => (process.platform === 'darwin' ? ['-l'] : [])
 
 /**
+ * Lines by which bash reads the start-up files that it reads in a terminal. It doesn't do that by itself if it is given a file of
+ * Orvo. `ORVO_LOGIN` is set for a login shell.
+ */
+export const READ_BASH_FILES = `if [ -n "$ORVO_LOGIN" ]; then
+  unset ORVO_LOGIN
+  [ -r /etc/profile ] && . /etc/profile
+  for __orvo_file in ~/.bash_profile ~/.bash_login ~/.profile; do
+    [ -r "$__orvo_file" ] && . "$__orvo_file" && break
+  done
+  unset __orvo_file
+else
+  [ -r /etc/bash.bashrc ] && . /etc/bash.bashrc
+  [ -r ~/.bashrc ] && . ~/.bashrc
+fi`
+
+/**
  * Returns the person's shell if it can be started as a login shell and then run command lines for `sh`. Otherwise, returns `other`.
  */
 export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
   SHELL && /\/(bash|zsh)$/.test(SHELL) ? SHELL : other
 
-/** Runs a command line in the person's shell. If the environment isn't that of a login yet, a login shell makes it. */
-export function byOwnShell(command: string, env: Environment, isOfLogin = false): ProgramStart {
+/** Runs a command line in the person's shell. If the environment isn't that of a terminal yet, a login shell makes it. */
+export function byOwnShell(command: string, env: Environment, isOfTerminal = false): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)
-  return { file: findLoginShell(env, '/bin/sh'), args: [isOfLogin ? '-c' : '-lc', command] }
+  const file = findLoginShell(env, '/bin/sh')
+  // With "-f", zsh doesn't read `.zshenv` again, which may put other versions of tools first in `PATH`.
+  const known = file.endsWith('zsh') ? ['-f', '-c'] : ['-c']
+  return { file, args: [...(isOfTerminal ? known : ['-lc']), command] }
 }
 
 /** Quotes a name for such a command line. */

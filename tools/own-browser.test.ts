@@ -71,7 +71,7 @@ const imitate = (name: keyof typeof SYSTEMS) => `
   import os from 'node:os'
   import { syncBuiltinESMExports } from 'node:module'
   https.request = ({ path }, answer) =>
-    http.request({ path, host: '127.0.0.1', port: ${(server.address() as AddressInfo | null)?.port ?? 1} }, answer)
+    http.request({ path, host: '127.0.0.1', port: ${(server.address() as AddressInfo).port} }, answer)
   os.platform = () => '${name}'
   os.arch = () => '${SYSTEMS[name].arch}'
   Object.defineProperty(process, 'platform', { value: '${name}' })

@@ -18,7 +18,7 @@ import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import type { RunMark } from '@system/runs.ts'
-import { learnLoginEnvironment } from '../login-environment.ts'
+import { learnOwnEnvironment } from '../environment.ts'
 import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
 import { DraftConnection } from './draft/draft-connection.ts'
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
@@ -183,7 +183,7 @@ export class AgentSession {
     request: SessionRequest,
     listener: AgentListener,
   ): Promise<AgentSession> {
-    await learnLoginEnvironment()
+    await learnOwnEnvironment()
     await launch.fetch?.(request.signal)
     const usual = await asInTerminal(launch, request)
     const session = new AgentSession(usual, request.cwd, listener, request.mcpServers, request.off)
@@ -201,7 +201,7 @@ export class AgentSession {
     cwd: string,
     look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
   ): Promise<Found> {
-    await learnLoginEnvironment()
+    await learnOwnEnvironment()
     await launch.fetch?.()
     const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {

@@ -5,7 +5,7 @@ import { findProgram } from '@system/programs.ts'
 import { endLeftOvers } from '@system/runs.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { learnLoginEnvironment } from '../login-environment.ts'
+import { learnOwnEnvironment } from '../environment.ts'
 import { isKnownAgent, KNOWN_AGENTS, listCatalogue } from './catalogue.ts'
 import { learnNodeVersion, requirePackage } from './node-packages.ts'
 import { removeOtherPrograms } from './registry/agent-programs.ts'
@@ -45,7 +45,7 @@ export function createAgentsService(backend: Backend): Service {
   backend.onEvent('settings:changed', noteUsedAgents)
   async function readLater(): Promise<void> {
     // More agents can run once the PATH of the person's login shell is known, so `tell` sends the list to the page again.
-    await learnLoginEnvironment()
+    await learnOwnEnvironment()
     await learnNodeVersion()
     await removeOtherPrograms(takenAgents())
     await refresh()
@@ -85,7 +85,7 @@ export function createAgentsService(backend: Backend): Service {
       async detect_agent_clis() {
         // The login shell's PATH may lead to a newer Node.js. Without it, agents would seem unable to start here, and a newcomer
         // would get another default agent.
-        await learnLoginEnvironment()
+        await learnOwnEnvironment()
         await learnNodeVersion()
         return KNOWN_AGENTS.map(agent => ({
           agentId: agent.id,

@@ -1,10 +1,12 @@
+import { once } from 'node:events'
 import { basename, extname } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { direnvVariables } from '../direnv.ts'
+import { environmentOf } from '../environment.ts'
 import { isTrusted, requireTrustedFiles } from '../git/trust.ts'
 import { AgentConnection, methodNotFound } from './agent-connection.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
+import { askAboutNewServers } from './project-servers.ts'
 
 interface Start {
   cwd: string
@@ -95,8 +97,14 @@ export async function readOpenCodeSettings(launch: AgentLaunch, start: Start): P
  */
 export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<AgentLaunch> {
   await requireTrustedFiles(start.cwd)
-  const env = await direnvVariables(start.cwd, start.signal)
+  const env = await environmentOf(start.cwd, start.signal)
   const known = agentEnvironment({ ...launch, env: { ...env, ...launch.env } })
+  if (isStartedBy(launch, 'claude-acp') || isStartedBy(launch, 'claude-agent-acp')) {
+    const { signal } = start
+    signal?.throwIfAborted()
+    // The start can be stopped while the question is open.
+    await Promise.race([askAboutNewServers(start.cwd, known), ...(signal ? [once(signal, 'abort')] : [])])
+  }
   // Gemini CLI has its own list of trusted folders, and asks about a folder only in a terminal. So it gets the answer that the
   // person gave Orvo.
   if (!known.GEMINI_CLI_TRUST_WORKSPACE && isTrusted(start.cwd)) env.GEMINI_CLI_TRUST_WORKSPACE = 'true'

@@ -32,7 +32,10 @@ function become(system: (typeof SYSTEMS)[number], folder: string): void {
   })
 }
 /** Program that runs a command, and stays when that has ended. */
-const AGENT = `require('child_process').spawn('sh', ['-c', process.argv[1]]); setInterval(() => {}, 1000)`
+const AGENT = `const { spawn } = require('child_process')
+spawn('sh', ['-c', process.argv[1]])
+process.on('SIGUSR2', () => [spawn('cat'), spawn('sh', ['-c', 'sleep 602 & exit'])])
+setInterval(() => {}, 1000)`
 
 test.each([
   ['error Command failed with exit code 2.', { state: 'failed', exitCode: 2 }],
@@ -105,5 +108,13 @@ test.each(SYSTEMS)(
     await note('ls', began)
     expect(view.backgroundTasks.map(({ id }) => id)).toEqual(listed)
     await tasks.stop(listed[0]!)
+
+    // A helper that the agent has started itself, and what its command has left running
+    const helped = Date.now()
+    agent.kill('SIGUSR2')
+    await expect.poll(async () => (await listCommands(mark)).length).toBe(3)
+    await note('ls; sleep 602 &', helped)
+    const running = view.backgroundTasks.filter(({ state }) => state === 'running')
+    expect(running.map(({ command }) => command)).toEqual(['sleep 602'])
   },
 )

@@ -2,6 +2,7 @@ import { open, stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AiToolCall } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
+import { fileNameOf } from '@shared/paths.ts'
 import { findOpenPlace } from '@system/processes.ts'
 import { type RunMark, sendSignal } from '@system/runs.ts'
 import { listRun, type MarkedProcess, readProcess } from '../agents/marked-processes.ts'
@@ -62,6 +63,13 @@ function hasCommand(script: string, command: string): boolean {
   const parts = script.split(command)
   return parts.some((after, i) => i > 0 && !/[\w./-]$/.test(parts[i - 1]!) && !/^[\w./-]/.test(after))
 }
+/**
+ * Tells if an agent has started a process for a command. At the same time, it may start a helper that all of its commands need. Shells
+ * often become the last program of their code, so one word of the command is enough.
+ */
+const isForCommand = ({ command, script }: MarkedProcess, told: string): boolean =>
+  hasCommand(script ?? '', told) ||
+  command.split(' ').some(word => /^\w/.test(fileNameOf(word)) && hasCommand(told, fileNameOf(word)))
 const idOf = ({ pid, startTicks }: MarkedProcess) => `process-${pid}-${startTicks}`
 function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
   return [pid, ...all.filter(({ parent }) => parent === pid).flatMap(child => withChildren(child.pid, all))]
@@ -141,7 +149,13 @@ export class BackgroundTasks {
       found => isOfCall(found) && !this.known.has(idOf(found)) && !ofTasks.includes(found.pid),
     )
     for (const found of fresh) this.known.add(idOf(found))
-    const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
+    // What a command has left behind has lost the shell that had started it, and with that its place below the agent.
+    const isLeft = ({ parent }: MarkedProcess) => all.every(({ pid }) => pid !== parent)
+    const roots = fresh.filter(
+      found =>
+        !fresh.some(({ pid }) => pid === found.parent) &&
+        (!command || isLeft(found) || isForCommand(found, command)),
+    )
     for (const root of roots) {
       // Waits a moment, because a shell may be just about to exit and is no background task.
       await sleep(100)

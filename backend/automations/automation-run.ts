@@ -23,6 +23,7 @@ import {
 import type { Project } from '@shared/contract/workspace.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { createDebugValues, createSecretHider } from './debug-values.ts'
+import { KeptBranches } from './kept-branches.ts'
 import { runNode } from './nodes/run-node.ts'
 import {
   type NodeContext,
@@ -129,6 +130,7 @@ export class AutomationRun {
   /** Nodes that read the list of projects. Making that list takes longer than many a step, so other nodes do without. */
   private readonly readsProjects: ReadonlySet<string>
   private readonly known: Variables
+  private readonly branches: KeptBranches
 
   constructor(
     private readonly request: RunRequest,
@@ -151,6 +153,7 @@ export class AutomationRun {
       status: 'running',
       steps: [],
     }
+    this.branches = new KeptBranches(this.record)
     const startedAt = new Date(this.record.startedAtMs).toISOString()
     this.known = {
       env,
@@ -179,6 +182,7 @@ export class AutomationRun {
     const first = graph.edges.filter(({ source }) => source === triggerNodeId)
     try {
       this.worktree = await this.request.findWorktree()
+      this.keepBranches()
       const place = { variables: { ...seeds }, worktrees: new Map(), apart: new Set<string>(), path: '' }
       await this.follow(planWalk(graph, first, null), place, error => this.noteFailure(error))
       this.record.status = this.failure ? 'failed' : 'succeeded'
@@ -215,6 +219,28 @@ export class AutomationRun {
     this.kills.get(stepId)?.(false)
   }
 
+  /** Returns the folder of a project, or the worktree of the run's task or thread. */
+  private folderFrom({ id, path }: Pick<Project, 'id' | 'path'>): string {
+    return this.worktree?.projectId === id ? this.worktree.folder : path
+  }
+  /** Keeps the branches of the folders in which later steps use git. Worktrees that the run makes itself are added when they exist. */
+  private keepBranches(): void {
+    const { automation, projects, triggerNodeId } = this.request
+    const { edges, nodes } = automation.graph
+    const bySource = groupEdgesBySource(edges)
+    const later = reachableFrom([triggerNodeId], bySource)
+    const elsewhere = reachableFrom(
+      nodes.filter(({ data }) => data.target === 'newWorktree').map(({ id }) => id),
+      bySource,
+    )
+    for (const { data, id, type } of nodes) {
+      if (type !== 'gitOperationAction' || data.operation === 'fetch') continue
+      if (!later.has(id) || elsewhere.has(id)) continue
+      const project = projects.find(known => known.id === (data.projectId || automation.projectId))
+      if (project) this.branches.keep(this.folderFrom(project))
+    }
+  }
+
   private readonly isRead = (name: unknown): boolean =>
     this.request.automation.graph.nodes.some(node => readsVariable(node, name))
 
@@ -249,6 +275,7 @@ export class AutomationRun {
       startedAtMs: Date.now(),
     }
     this.add(step)
+    const endFollowing = isOther ? this.branches.follow() : undefined
     try {
       const result = await this.orGivenUp(step, this.work(node, step, place))
       if (result?.output !== undefined) step.output = this.show(result.output)
@@ -268,6 +295,7 @@ export class AutomationRun {
       if (!isEnded || isStopped) step.error = reason
       throw new (isStopped ? StepStopped : Error)(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
+      endFollowing?.()
       this.kills.delete(step.stepId)
       this.asking.delete(step.stepId)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
@@ -371,9 +399,11 @@ export class AutomationRun {
           throw new Error(
             'Steps in several worktrees lead to this one. Connect it to those of a single worktree.',
           )
-        return (made ?? (this.worktree?.projectId === id ? this.worktree : { folder: path })).folder
+        return made?.folder ?? this.folderFrom({ id, path })
       },
+      requireBranch: folder => this.branches.require(folder),
       moveTo: made => {
+        this.branches.keep(made.folder)
         const others = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId !== made.projectId)
         place.worktrees.set(node.id, [...others, made])
       },

@@ -81,6 +81,8 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   projects: () => readonly Project[]
   /** Returns the folder in which the step works on a project: the project's own, or the worktree of the run's task or thread. */
   folderOf: (project: Pick<Project, 'id' | 'path'>) => string
+  /** Returns the branch that the run keeps in a folder. Throws if another one is checked out. */
+  requireBranch: (folder: string) => string | null
   /** Sets the worktree in which the following steps work on a project. */
   moveTo: (worktree: Worktree) => void
   /**

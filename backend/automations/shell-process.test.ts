@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 const { sent, stop } = vi.hoisted(() => ({ sent: [] as object[], stop: new AbortController() }))
 // The person presses "Stop" while the start-up files of their shell are still running.
-vi.mock('../login-environment.ts', () => ({ learnLoginEnvironment: async () => stop.abort() }))
+vi.mock('../environment.ts', () => ({ learnOwnEnvironment: async () => stop.abort() }))
 vi.mock('../own-process.ts', () => ({
   startOwnProcess: () => ({ send: (message: object) => sent.push(message), close() {}, kill() {} }),
 }))

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { LineSplitter } from '@shared/backend-frames.ts'
-import { learnLoginEnvironment } from '../login-environment.ts'
+import { learnOwnEnvironment } from '../environment.ts'
 import { type EnvironmentNews, type OwnProcess, startOwnProcess, takeEnvironment } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
@@ -107,7 +107,7 @@ export class ShellClient {
     }
   }
   private async start(request: ShellRequest): Promise<ShellResult> {
-    await learnLoginEnvironment()
+    await learnOwnEnvironment()
     request.signal.throwIfAborted()
     if (SERVER_RUNS && !this.process) {
       const server = (this.server ??= new ShellServer(() => (this.server = undefined)))

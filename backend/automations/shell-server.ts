@@ -6,17 +6,15 @@ import { keepEnd, MAX_READ, type ShellCommand, type ShellResult, type StartedShe
 const PYTHON = '/usr/bin/python3'
 /**
  * Python program that starts shell commands. Node.js copies all of its memory for each process that it starts, which takes several
- * times as long as a quick command. Requests begin with a line that has an action, an id and the sizes of the following parts in
- * bytes. "run" has the folder, the command and its variables ("NAME=VALUE"), and "environment" the variables for all commands. Each
- * command gets two responses: a line with its id, "started" and its process group, and at its end a line with its id, its exit
- * status and the sizes of both outputs, followed by the end of each output. The later output of its background processes is read
- * and thrown away, because a server would fail if nobody read it.
+ * times as long as a quick command. Requests begin with a line that has an id and the sizes of the following parts in bytes: the
+ * folder, the command and its variables ("NAME=VALUE"). Each command gets two responses: a line with its id, "started" and its process
+ * group, and at its end a line with its id, its exit status and the sizes of both outputs, followed by the end of each output. The later
+ * output of its background processes is read and thrown away, because a server would fail if nobody read it.
  */
 const SERVER = String.raw`
 import os, select, signal, time
 
 MOST = ${MAX_READ}
-environment = {}
 requests = bytearray()
 runs, outputs = {}, {}
 woken, wake = os.pipe()
@@ -41,7 +39,7 @@ def start(key, folder, command, *variables):
     actions += [(os.POSIX_SPAWN_DUP2, end, at + 1) for at, (_, end) in enumerate(pipes)]
     try:
         os.chdir(folder)
-        pid = os.posix_spawn('/bin/sh', ['/bin/sh', '-c', command], {**environment, **read(variables)},
+        pid = os.posix_spawn('/bin/sh', ['/bin/sh', '-c', command], read(variables),
             file_actions=actions, setpgroup=0, setsigdef=[signal.SIGPIPE, signal.SIGXFSZ])
         runs[key] = pid, [bytearray(), bytearray()]
         os.chdir('/')
@@ -89,7 +87,7 @@ def settle():
 
 def take():
     while (head := requests.find(b'\n')) >= 0:
-        what, key, *sizes = bytes(requests[:head]).split()
+        key, *sizes = bytes(requests[:head]).split()
         at, parts = head + 1, []
         for size in map(int, sizes):
             parts.append(bytes(requests[at:at + size]))
@@ -97,10 +95,7 @@ def take():
         if len(requests) < at:
             return
         del requests[:at]
-        if what == b'run':
-            start(key, *parts)
-        else:
-            environment.update(read(parts))
+        start(key, *parts)
 
 answer(b'ready\n')
 while True:
@@ -173,7 +168,6 @@ export class ShellServer {
       child.once('error', end).once('close', end)
       child.stdin.on('error', () => {})
       child.stdout.once('data', (first: Buffer) => {
-        this.ask('environment', '0', toVariables(personEnvironment()))
         resolve(true)
         child.stdout.on('data', (chunk: Buffer) => this.take(chunk))
         // The first output may already contain an answer.
@@ -182,12 +176,12 @@ export class ShellServer {
     })
   }
 
-  readonly start = ({ command, cwd, env = {} }: ShellCommand): StartedShell => {
+  readonly start = ({ command, cwd, env = personEnvironment() }: ShellCommand): StartedShell => {
     const id = String(++this.lastId)
     const done = new Promise<ShellResult>((resolve, reject) => {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
-    this.ask('run', id, [cwd, command, ...toVariables(env)])
+    this.ask(id, [cwd, command, ...toVariables(env)])
     // Kept here, because `groups` forgets a command when its shell exits, and other processes of the group may still run.
     const started = new Promise<number>(resolve => this.starting.set(id, resolve))
     return {
@@ -208,8 +202,8 @@ export class ShellServer {
     this.child.stdin.end()
   }
 
-  private ask(what: string, id: string, parts: readonly string[] = []): void {
-    const head = [what, id, ...parts.map(part => Buffer.byteLength(part))].join(' ')
+  private ask(id: string, parts: readonly string[]): void {
+    const head = [id, ...parts.map(part => Buffer.byteLength(part))].join(' ')
     this.child.stdin.write(`${head}\n${parts.join('')}`)
   }
   private take(chunk: Buffer): void {

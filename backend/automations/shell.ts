@@ -23,7 +23,7 @@ export interface ShellResult {
 export interface ShellCommand {
   command: string
   cwd: string
-  /** Variables that are added to the person's environment. */
+  /** All variables of the command. Without them, it gets the person's. */
   env?: Readonly<NodeJS.ProcessEnv>
 }
 export interface ShellRequest extends ShellCommand {
@@ -45,7 +45,7 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   const child = spawn(file, args, {
     ...ownTree(),
     cwd,
-    env: { ...personEnvironment(), ...env, ...own },
+    env: { ...(env ?? personEnvironment()), ...own },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const output = { stdout: '', stderr: '' }

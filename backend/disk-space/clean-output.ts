@@ -5,7 +5,7 @@ import { isPathInside } from '@shared/paths.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runGit } from '../git/run-git.ts'
 import { isTrusted } from '../git/trust.ts'
-import { findOutputKind, isCustomOutput } from './build-outputs.ts'
+import { findOutputKind, isCustomOutput } from '../folders/build-outputs.ts'
 import { isCargoTarget } from './external-targets.ts'
 import {
   findContainerWith,
@@ -14,11 +14,11 @@ import {
   listForeignMounts,
   listPrograms,
   type Program,
-} from './folder-use.ts'
-import { createProtection, findProtection } from './matches-pattern.ts'
-import { comesBack } from './only-here.ts'
-import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
-import { deleteTree, takeAway } from './take-away.ts'
+} from '../folders/folder-use.ts'
+import { createProtection, findProtection } from '../folders/matches-pattern.ts'
+import { comesBack } from '../git/worktrees/only-here.ts'
+import { joinPlace, listEntries, surveyFolder, walkFolders } from '../folders/survey-folder.ts'
+import { deleteTree, takeAway } from '../folders/take-away.ts'
 
 /** A folder that was changed within this time may still be needed, because a build that has just ended is often continued. */
 const RECENT_MS = 10 * 60_000

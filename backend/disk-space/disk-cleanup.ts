@@ -20,10 +20,10 @@ import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import { describeReference } from '../git/worktrees/worktree-references.ts'
 import type { Backend } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
-import { diskClient } from './disk-client.ts'
+import { diskClient } from '../folders/disk-client.ts'
 import type { DiskScan } from './disk-scan.ts'
 import type { OutputPlace } from './clean-output.ts'
-import { RemovalNotes } from './removal-notes.ts'
+import { RemovalNotes } from '../folders/removal-notes.ts'
 
 const LOG = 'disk-cleanup'
 const MAX_LOG = 2000

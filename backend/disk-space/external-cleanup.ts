@@ -14,7 +14,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import type { Backend } from '../service.ts'
 import { isSameHolder, type OutputPlace } from './clean-output.ts'
 import type { CleanupStep, DiskCleanup } from './disk-cleanup.ts'
-import { diskClient } from './disk-client.ts'
+import { diskClient } from '../folders/disk-client.ts'
 import type { DiskScan } from './disk-scan.ts'
 import { findGitFolder } from '../workspace/git-folder.ts'
 

@@ -2,7 +2,7 @@ import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { inRealFolder } from '@system/places.ts'
-import { formsOfPattern, matchesPattern } from './matches-pattern.ts'
+import { formsOfPattern, matchesPattern } from '../folders/matches-pattern.ts'
 import { type Measure, measureFolder } from './measure-folder.ts'
 
 /** Places in which build output is usually found outside of projects. */

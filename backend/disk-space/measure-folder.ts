@@ -1,8 +1,8 @@
 import { lstatSync, type Stats } from 'node:fs'
 import { setImmediate as breathe } from 'node:timers/promises'
-import { findOutputKind, type FoundOutput, isCustomOutput } from './build-outputs.ts'
-import { isFetchedAgain } from './only-here.ts'
-import { joinPlace, listEntries, type Place } from './survey-folder.ts'
+import { findOutputKind, type FoundOutput, isCustomOutput } from '../folders/build-outputs.ts'
+import { isFetchedAgain } from '../git/worktrees/only-here.ts'
+import { joinPlace, listEntries, type Place } from '../folders/survey-folder.ts'
 
 /** After this many files, other work gets a turn. */
 const AT_ONCE = 4000

@@ -2,7 +2,7 @@ import { findHeldBranches } from './operation.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
 import { findCheckout } from './trust.ts'
-import { readWorktrees } from './worktrees/worktrees.ts'
+import { readWorktrees } from './worktrees/read-worktrees.ts'
 
 export interface BranchHolder {
   /** Folder of the checkout that holds the branch. */

@@ -19,7 +19,7 @@ interface InFolder {
   cwd: string
 }
 /** A checkout, and the folder of the project there to which a change belongs. */
-type Checkout = Pick<Repository, 'gitDir' | 'root'> & InFolder
+type ProjectCheckout = Pick<Repository, 'gitDir' | 'root'> & InFolder
 interface SomeChanges extends InFolder {
   /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
@@ -164,7 +164,7 @@ async function spellAsKnown(root: string, paths: readonly string[]): Promise<rea
  * ten seconds for 8,000 changes among 100,000 files. It also refuses all of them when a folder of theirs has become a link.
  */
 async function stageFiles(
-  { gitDir, root }: Omit<Checkout, 'cwd'>,
+  { gitDir, root }: Omit<ProjectCheckout, 'cwd'>,
   changes: readonly StatusEntry[],
 ): Promise<void> {
   // Waits for an agent's git command that comes between the two steps. The next commit would hold only the first step's files.
@@ -187,7 +187,7 @@ async function stageFiles(
   await update(options, [...pathsOf(left.filter(entry => !isNew(entry))), ...added])
   await update(['--force-remove'], gone)
 }
-async function stage(checkout: Checkout, which: Which): Promise<LeftOut> {
+async function stage(checkout: ProjectCheckout, which: Which): Promise<LeftOut> {
   const { cwd, root } = checkout
   const found = await findChanges(cwd, which, 'unstagedKind')
   const changes = found.filter(entry => which.place !== null || !isLeftOut(entry))
@@ -213,7 +213,10 @@ export async function unstage({ root }: Pick<Repository, 'root'>, which: Which):
 }
 
 /** Restores changed files to their staged or committed text, and moves new files to the system's trash. */
-async function discard({ cwd, root }: Checkout, which: Which): Promise<Pick<LeftOut, 'changed' | 'isPart'>> {
+async function discard(
+  { cwd, root }: ProjectCheckout,
+  which: Which,
+): Promise<Pick<LeftOut, 'changed' | 'isPart'>> {
   // Like `git clean`, "Discard all" stays within the project's folder, which may lie in a larger repository.
   const place = which.place ?? (getRelativePath(toRealPath(cwd), root) || null)
   const findUnstaged = () => findChanges(cwd, { ...which, place }, 'unstagedKind')
@@ -249,7 +252,7 @@ async function discard({ cwd, root }: Checkout, which: Which): Promise<Pick<Left
   return left
 }
 
-type Change = (checkout: Checkout, which: Which) => Promise<Partial<LeftOut> | void>
+type Change = (checkout: ProjectCheckout, which: Which) => Promise<Partial<LeftOut> | void>
 /** Makes a change, and names the files that it had to leave out, if any. */
 async function makeChange(change: Change, cwd: string, which: Which): Promise<GitWorktreeSnapshot> {
   const repository = await requireRepository(cwd)

@@ -58,9 +58,9 @@ export async function addWorktreeFolder(cwd: string, path: string, args: readonl
   const { entries } = await readGitStatus({ root: path }, 'all')
   const repository = await requireRepository(path)
   if (entries.length)
-    await noteFiles(
+    noteFiles(
       repository,
-      'orvo-first-files',
+      'firstFiles',
       entries.map(entry => entry.path),
     )
 }

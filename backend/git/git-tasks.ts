@@ -32,11 +32,11 @@ import {
   migrateWorktree,
   pushTaskBranch,
   readTaskWork,
-} from './task-completion.ts'
+} from './finished-work.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
 import { setPushRemote } from './push.ts'
 import { readPushTarget } from './push-target.ts'
-import { listRemotes } from './remote-names.ts'
+import { listRemotes, readMainRemote } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { describeUnpublished } from './unpublished.ts'
@@ -131,6 +131,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     noteArrived,
     listBranches,
     listRemotes,
+    readMainRemote,
     readPushTarget,
     setPushRemote,
     listStashes,

@@ -2,7 +2,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { findChanges, LISTED, listPaths } from './changes.ts'
 import { withOwnIndex } from './own-index.ts'
 import { READS_FILES } from './put-away.ts'
-import type { Repository } from './repository.ts'
+import { type Repository, writeTree } from './repository.ts'
 import { type GitError, tellMore } from './git-error.ts'
 import { runGit, WAS_WRITING } from './run-git.ts'
 
@@ -27,7 +27,7 @@ export async function restoreChanged(
 
     // Git has no single text for a file in conflict that could be restored.
     await reset(target, await list('diff-files', '--diff-filter=U'))
-    const before = (await git(['write-tree'])).trim()
+    const before = await writeTree(root, env)
     // Drops files that are only announced (`git add -N`). Because of them, git would refuse to restore any.
     await git(['read-tree', '-i', '-m', before])
     // Now the index has what the command was to write, so that git can compare the files with it.

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { copyFile, mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
@@ -32,6 +32,11 @@ export async function withOwnIndex<T>(
   }
 }
 
+/** Tells if a repository was cloned without all of its files. Git marks what it has got from the remote then. */
+const isPartial = (objects: string): boolean =>
+  existsSync(join(objects, 'pack')) &&
+  readdirSync(join(objects, 'pack')).some(name => name.endsWith('.promisor'))
+
 /** Environment for git commands that write their objects elsewhere than into the repository. */
 export interface OwnObjects {
   GIT_OBJECT_DIRECTORY?: string
@@ -45,6 +50,8 @@ export async function withOwnObjects<T>(
   look: (env: OwnObjects) => Promise<T>,
 ): Promise<T> {
   const objects = join(commonDir, 'objects')
+  // A clone without all files downloads those that git compares. They would be lost with the folder, and downloaded again next time.
+  if (isPartial(objects)) return await look({})
   // Git itself gives such names to temporary folders, and `git gc` deletes those that were left behind.
   const folder = await mkdtemp(join(objects, 'tmp_objdir-look-'))
   try {

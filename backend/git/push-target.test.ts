@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { GitError } from './git-error.ts'
 import { findPullPush, findPushTarget } from './push-target.ts'
 import { listBranches } from './refs.ts'
 import { TestRepository } from './test-repository.ts'
@@ -54,6 +55,24 @@ test.each([
   repo.git('config', 'branch.pull-7.merge', 'refs/heads/develop')
   for (const line of settings.split('\n').filter(Boolean)) repo.git('config', ...line.split(' '))
   expect(await findPushTarget(repo.cwd, branch)).toMatchObject({ remote, ref: `refs/heads/${name}` })
+})
+
+test.each<[string, string | null]>([
+  ['', null],
+  ['branch.main.remote work', 'work'],
+  ['remote.pushDefault mirror', 'mirror'],
+])('without an origin, a new branch goes where the settings say (%s)', async (setting, remote) => {
+  repo.git('remote', 'remove', 'origin')
+  repo.git('remote', 'rename', 'upstream', 'work')
+  repo.git('remote', 'add', 'mirror', 'https://forge.test/public')
+  repo.git('branch', '-q', '--unset-upstream', 'main')
+  repo.git('branch', '-q', 'plain')
+  if (setting) repo.git('config', ...setting.split(' '))
+  const found = await findPushTarget(repo.cwd, 'plain').then(
+    target => [target.remote],
+    ({ reason }: GitError) => [null, reason],
+  )
+  expect(found).toEqual(remote ? [remote] : [null, 'whichRemote'])
 })
 
 test('a branch that follows a local one is compared with that, and counts as unpublished', async () => {

@@ -15,10 +15,19 @@ import { droppedError, findDropped, findTakenBack, takenBackError } from './take
 const NO_RIGHT =
   /^(?![^]*failed to push some refs)[^]*(\b403\b|Permission to .+ denied|not allowed to push|not authorized to write)/i
 
-/** Sets the remote to which all branches are pushed, such as a fork if the original repository is called "origin". */
-export async function setPushRemote({ cwd, remote }: { cwd: string; remote: string }): Promise<null> {
+/** Sets the remote to which a branch is pushed. Without a branch, all are, for example to a fork if "origin" is the original. */
+export async function setPushRemote({
+  cwd,
+  remote,
+  branch,
+}: {
+  cwd: string
+  remote: string
+  branch?: string
+}): Promise<null> {
   const { root } = await requireRepository(cwd)
-  await runGit(root, ['config', 'remote.pushDefault', await requireRemote(root, remote)])
+  const name = branch ? `branch.${branch}.pushRemote` : 'remote.pushDefault'
+  await runGit(root, ['config', name, await requireRemote(root, remote)])
   return null
 }
 
@@ -102,14 +111,4 @@ export async function push(root: string, bringsBack?: boolean): Promise<void> {
   const branch = await currentBranch(root)
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
   await publish(root, branch, bringsBack)
-}
-export async function pushWorktree({
-  cwd,
-  bringsBack,
-}: {
-  cwd: string
-  bringsBack?: boolean
-}): Promise<null> {
-  await push((await requireRepository(cwd)).root, bringsBack)
-  return null
 }

@@ -6,7 +6,7 @@ import { fileNameOf } from '@shared/paths.ts'
 import { isDeviceName } from '@system/places.ts'
 import { currentBranch } from './current-branch.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
-import { exactPath, findCommit, type Repository } from './repository.ts'
+import { exactPath, findCommit, type Repository, writeTree } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
 import { FILTERED, listPartlyStored } from './worktrees/filtered-files.ts'
@@ -130,7 +130,7 @@ async function record(
     if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
     const base = tracked ? `${tracked}^1` : head
-    const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
+    const write = () => writeTree(root, env)
     await runGit(root, ['read-tree', '--empty'], { env })
     await add(files)
     const untracked = await write()
@@ -268,7 +268,7 @@ export async function keepWritten({ root, gitDir }: Repository, message: string)
         written = written.filter(path => others.includes(path))
       }
     if (!written.length) return null
-    const tree = (await runGit(root, ['write-tree'], { env })).trim()
+    const tree = await writeTree(root, env)
     const subject = await describe(root, message)
     const index = await writeCommit(root, 'HEAD^{tree}', `index: ${message}`, 'HEAD')
     const stash = await writeCommit(root, tree, subject, 'HEAD', index)

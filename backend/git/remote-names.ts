@@ -16,13 +16,32 @@ export const WITHOUT_QUESTIONS = {
   GCM_INTERACTIVE: 'never',
 }
 
-/** Lists the names of the remotes. The first one gets new branches and tags. */
-export async function listRemotes(root: string): Promise<string[]> {
+/**
+ * Reads the names of the remotes, and which of them gets new branches and tags: the one that the settings name, `origin`, or the one
+ * that the main branch follows. Undefined if there are several, and nothing tells.
+ */
+async function readRemotes(root: string): Promise<{ remotes: string[]; main: string | undefined }> {
   const remotes = (await runGit(root, ['remote'])).split('\n').filter(Boolean)
-  const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
-  const main = [wanted, 'origin'].find(name => remotes.includes(name))
+  const wanted = String.raw`^(remote\.pushdefault|branch\.(main|master)\.remote)$`
+  const output = await runGit(root, ['config', '-z', '--get-regexp', wanted], { goodCodes: [1] })
+  const settings = new Map(output.split('\0').map(entry => entry.split('\n') as [string, string]))
+  const candidates = [
+    settings.get('remote.pushdefault'),
+    'origin',
+    settings.get('branch.main.remote'),
+    settings.get('branch.master.remote'),
+  ]
+  const main = candidates.find(name => name !== undefined && remotes.includes(name))
+  return { remotes, main: main ?? (remotes.length === 1 ? remotes[0] : undefined) }
+}
+/** Lists the names of the remotes. The main one comes first. */
+export async function listRemotes(root: string): Promise<string[]> {
+  const { main, remotes } = await readRemotes(root)
   return main ? [main, ...remotes.filter(name => name !== main)] : remotes
 }
+/** Returns the remote that gets new branches and tags. Null if there is none, or if the person has to choose one. */
+export const readMainRemote = async ({ cwd }: { cwd: string }): Promise<string | null> =>
+  (await readRemotes(cwd)).main ?? null
 /** Accepts only names of existing remotes, because git would also take an address or an option in their place. */
 export async function requireRemote(root: string, name: string): Promise<string> {
   if (!(await listRemotes(root)).includes(name) || name.startsWith('-'))
@@ -30,13 +49,17 @@ export async function requireRemote(root: string, name: string): Promise<string>
   return name
 }
 export async function findMainRemote(root: string): Promise<string> {
-  const [remote] = await listRemotes(root)
-  if (!remote)
+  const { main, remotes } = await readRemotes(root)
+  if (main) return main
+  if (remotes.length)
     throw new GitError(
-      'This repository has no remote to push to. Add one in a terminal: git remote add origin ADDRESS',
-      'needsTerminal',
+      `Several remotes could get this: ${remotes.join(', ')}. Git can be told which one gets all that is new: git config remote.pushDefault NAME`,
+      'whichRemote',
     )
-  return remote
+  throw new GitError(
+    'This repository has no remote to push to. Add one in a terminal: git remote add origin ADDRESS',
+    'needsTerminal',
+  )
 }
 /**
  * Returns the name of the local branch that follows a remote one, even if it doesn't exist yet. The branch of the same name may

@@ -149,14 +149,23 @@ async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise
   const asked = exchange.withMerge ? '--no-rebase' : how
   await mergeUpstream(root, branch, asked ?? (await findPullWay(root, branch)), exchange)
 }
-/** Background fetches by repository. A person's request aborts them, because their remote may never answer. */
-const unasked = new Map<string, AbortController>()
+/** Background fetches by repository. */
+const unasked = new Map<string, { stop: AbortController; ended: Promise<unknown> }>()
+/**
+ * Ends a background fetch before a person's request, because its remote may never answer. Waits for its end: git fails if two fetches
+ * write the same branch.
+ */
+async function endUnasked(commonDir: string): Promise<void> {
+  const fetching = unasked.get(commonDir)
+  fetching?.stop.abort()
+  await fetching?.ended
+}
 
 const thenTell =
   <T extends WithSnapshot>(change: (root: string, request: T) => Promise<void>) =>
   async (request: T): Answer => {
     const { root, commonDir } = await requireRepository(request.cwd)
-    unasked.get(commonDir)?.abort()
+    await endUnasked(commonDir)
     await requireStill(root, request.branch, 'nothing was done')
     await change(root, request)
     return await readRepoSnapshot(request)
@@ -168,14 +177,16 @@ export async function fetchRepository({
 }: WithSnapshot & { unasked?: boolean }): Answer {
   if (!isUnasked) return await fetchAsked(request)
   const { root, commonDir } = await requireRepository(request.cwd)
-  const own = new AbortController()
-  unasked.get(commonDir)?.abort()
+  await endUnasked(commonDir)
+  const stop = new AbortController()
+  const options = { ...NETWORK, env: WITHOUT_QUESTIONS, signal: stop.signal }
+  const fetching = fetch(root, remote => fetchUnasked(root, remote, options))
+  const own = { stop, ended: fetching.catch(() => {}) }
   unasked.set(commonDir, own)
   try {
-    const options = { ...NETWORK, env: WITHOUT_QUESTIONS, signal: own.signal }
-    await fetch(root, remote => fetchUnasked(root, remote, options))
+    await fetching
   } catch (error) {
-    if (!own.signal.aborted) throw error
+    if (!stop.signal.aborted) throw error
   } finally {
     if (unasked.get(commonDir) === own) unasked.delete(commonDir)
   }

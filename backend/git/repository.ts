@@ -54,6 +54,13 @@ export async function requireCommit(cwd: string, name: string): Promise<string> 
   return sha
 }
 
+/**
+ * Writes what an index holds as a tree, and returns its id. By default, git makes sure of each file for that: in a clone without all of
+ * them, it would download the others of a whole monorepo.
+ */
+export const writeTree = async (cwd: string, env: Record<string, string> = {}): Promise<string> =>
+  (await runGit(cwd, ['write-tree', '--missing-ok'], { env })).trim()
+
 /** Returns the id of a tree without files: the state before the first commit. */
 export const writeEmptyTree = async (cwd: string): Promise<string> =>
   (await runGit(cwd, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })).trim()

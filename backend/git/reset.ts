@@ -5,7 +5,7 @@ import { giveBack } from './give-back.ts'
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import { putAway } from './put-away.ts'
-import { findCommit, requireCommit, requireRepository } from './repository.ts'
+import { findCommit, requireCommit, requireRepository, writeTree } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
 import { popStash } from './stashes.ts'
@@ -33,7 +33,7 @@ export async function resetBranch(request: ResetBranch): Promise<GitReset> {
   // A mixed reset would end an unfinished merge, and its other parent would be missing in the next commit.
   if (mode !== 'hard') await requireNothingBegun(gitDir)
   const head = await findCommit(root, 'HEAD')
-  const stagedSha = mode === 'mixed' ? (await runGit(root, ['write-tree'])).trim() : null
+  const stagedSha = mode === 'mixed' ? await writeTree(root) : null
   const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
   if (isStashed && mode === 'hard') await requireNothingOverwritten(repository, commit, { onlyIgnored: true })
   const stashId = isStashed

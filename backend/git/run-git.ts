@@ -8,6 +8,7 @@ import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
+import { environmentForGit } from '../environment.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
@@ -44,9 +45,10 @@ const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', '
 /** Names the terminal in which Orvo was started. GnuPG would ask for a passphrase there, where nobody looks. */
 const STARTED_IN = 'GPG_TTY'
 
-function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+function gitEnvironment(extra: Record<string, string> = {}, ofFolder?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
     ...personEnvironment(),
+    ...ofFolder,
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
@@ -197,6 +199,7 @@ async function startGit(
   args: readonly string[],
   { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [], signal }: GitOptions,
   settings: readonly string[] = [],
+  ofFolder?: NodeJS.ProcessEnv,
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
   const [command = ''] = findCommand(args)
@@ -209,7 +212,7 @@ async function startGit(
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
-      const environment = gitEnvironment(given)
+      const environment = gitEnvironment(given, ofFolder)
       const all = ['-C', cwd, ...own, ...neverMadeUp(environment), ...settings, ...args]
       const options = { env: environment, isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
@@ -264,11 +267,16 @@ export async function runGitBytes(
 ): Promise<Buffer> {
   if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
   await requireTrust(cwd, options.env?.GIT_DIR)
-  const run = withTrustedPrograms(cwd, args, settings =>
-    withLookFilters(cwd, args, options.env, storage =>
-      startGit(cwd, args, options, [...settings, ...storage]),
-    ),
-  )
+  const [command = ''] = findCommand(args)
+  const run = withTrustedPrograms(cwd, args, async settings => {
+    // Hooks need the folder's tools, and its `.envrc` may name the author of commits, or the key for a remote. There are settings only
+    // where the person doesn't trust the files: start-up files could run some.
+    const takesFolder = !settings.length && (RUNS_HOOKS.test(command) || WAITS_FOR_REMOTE.test(command))
+    const ofFolder = takesFolder ? await environmentForGit(cwd) : undefined
+    return await withLookFilters(cwd, args, options.env, storage =>
+      startGit(cwd, args, options, [...settings, ...storage], ofFolder),
+    )
+  })
   const output = await run.catch((error: KnownError) => {
     // Callers read git's output in each error, also where the person didn't let git start.
     throw error instanceof GitError ? error : new GitError(error.message, error.reason)

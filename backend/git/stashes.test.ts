@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gitChanges } from './watch/git-changes.ts'
@@ -298,4 +298,21 @@ test('what a filter leaves out of commits is never lost by a stash, such as the 
   ])
   await gitChanges.popStash({ cwd, stashId })
   expect([read('changed.ipynb'), read('own.key')]).toEqual(['new source\n', 'new\n'])
+})
+
+test('a stash downloads none of the files that a clone of a monorepo has left out', async () => {
+  for (const path of ['web/shop', 'api/till', 'docs/guide']) repo.write(path, `${path}\n`)
+  repo.commit('first')
+  repo.git('config', 'uploadpack.allowFilter', 'true')
+  const clone = join(repo.folder, 'clone')
+  const inClone = (...args: string[]) => repo.git('-C', clone, ...args)
+  repo.git('clone', '-q', '--filter=blob:none', '--sparse', `file://${repo.cwd}`, clone)
+  inClone('sparse-checkout', 'set', 'web')
+  repo.trust(clone)
+  const listMissing = () => inClone('rev-list', '--objects', 'HEAD', '--missing=print').match(/^\?/gm)
+  const missing = listMissing()
+  writeFileSync(join(clone, 'web/shop'), 'mine\n')
+  writeFileSync(join(clone, 'web/new'), 'mine\n')
+  await gitChanges.createStash({ cwd: clone, message: null, includeUntracked: true })
+  expect([inClone('status', '--short'), missing, listMissing()]).toEqual(['', ['?', '?'], missing])
 })

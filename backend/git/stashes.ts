@@ -8,7 +8,7 @@ import { requireNothingOverwritten } from './overwrites.ts'
 import { withOwnIndex } from './own-index.ts'
 import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
-import { type Repository, requireRepository } from './repository.ts'
+import { type Repository, requireRepository, writeTree } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit, WAS_WRITING } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
@@ -59,7 +59,7 @@ async function requireRoomForNewFiles(root: string, stash: string): Promise<void
 async function requireRoomForChanges(repository: Repository, stash: string): Promise<void> {
   const { gitDir, root } = repository
   const merged = await withOwnIndex(gitDir, async env => {
-    const before = (await runGit(root, ['write-tree'], { env })).trim()
+    const before = await writeTree(root, env)
     return { before, tree: (await tryChange(root, `${stash}^1`, stash, before)).tree, isAhead: true }
   }).catch(() => null)
   // Without an answer, there are open conflicts or git is older than 2.38.

@@ -59,6 +59,12 @@ export async function rebaseWithout(
   return ['rebase', '--quiet', ...(keepsMerges ? ['--rebase-merges'] : []), '--onto', upstream, past.trim()]
 }
 
+/** Commits that are at the remote only, because they were changed or undone here. */
+interface TakenBack {
+  /** Whether others have added commits on top, which a forced push would remove. */
+  isBelowOthers: boolean
+  subjects: string[]
+}
 /**
  * Tells if the remote branch still has commits that were amended, rebased, undone or reset here after the push: a merge would
  * bring them back. Commits that were moved to another branch before the push don't count, as they return with that branch's pull
@@ -68,7 +74,7 @@ export async function findTakenBack(
   root: string,
   branch: string,
   tracked?: string | null,
-): Promise<'all' | 'below others' | null> {
+): Promise<TakenBack | null> {
   const ref = `refs/heads/${branch}`
   const upstream = tracked === undefined ? await findUpstream(root, branch) : tracked
   const there = upstream && (await findCommit(root, upstream))
@@ -95,7 +101,11 @@ export async function findTakenBack(
     const shared =
       (await findShared(root, sha, `${upstream}@{${next.since}}`)) ?? (await findShared(root, sha, upstream))
     if (!shared || !back.has(shared)) continue
-    if (made.has(shared) || !next.how.startsWith('reset: ')) return back.has(there) ? 'all' : 'below others'
+    if (made.has(shared) || !next.how.startsWith('reset: '))
+      return {
+        isBelowOthers: !back.has(there),
+        subjects: linesOf(await runGit(root, ['log', '--format=%s', there, '--not', ref, '--'])),
+      }
     // The person undid a pull. The others' commits in it don't count as taken back: they may be pulled again, and must not be
     // overwritten on the remote.
     for (const theirs of linesOf(await runGit(root, ['rev-list', shared, '--not', ref])))
@@ -109,13 +119,24 @@ const findShared = (root: string, one: string, other: string) =>
     () => null,
   )
 
-export const takenBackError = (kind: 'all' | 'below others', which = '') =>
-  new GitError(
-    kind === 'all'
-      ? `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`
-      : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
-    kind === 'all' ? 'takenBack' : 'takenBackBelow',
+/** At most this many commits are named in a message. */
+const MAX_NAMED = 3
+/** `where` is the remote and the branch, if a plain `git push` would go elsewhere. */
+export function takenBackError({ isBelowOthers, subjects }: TakenBack, where = ''): GitError {
+  if (isBelowOthers)
+    return new GitError(
+      'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
+      'takenBackBelow',
+    )
+  const named = subjects.slice(0, MAX_NAMED).map(subject => `“${subject}”`)
+  const more = subjects.length > MAX_NAMED ? ` and ${subjects.length - MAX_NAMED} more` : ''
+  // With the lease alone, git would also overwrite commits of others that Orvo has fetched since.
+  const command = `git push --force-with-lease --force-if-includes${where}`
+  return new GitError(
+    `The remote still has commits as they were before you changed them, and a pull would bring those back: ${named.join(', ')}${more}. To replace them there, run “${command}” in a terminal.`,
+    'takenBack',
   )
+}
 /**
  * Returns the error for a push that would bring back dropped commits. `elsewhere` is the branch's name if it isn't checked out,
  * because it has to be before it can be pulled.

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import type { OpenTrustQuestion } from '@shared/contract/git.ts'
+import { KnownError } from '@shared/errors.ts'
 import { isAnswering, whenAnswering } from '../answering-folders.ts'
 import type { Backend, Service } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -18,7 +19,10 @@ interface Open extends OpenTrustQuestion {
   folder: string
   otherFolders: string[]
   answer: (isTrusted: boolean) => void
+  fail: (error: Error) => void
 }
+
+const ENDS = () => new KnownError('Nothing was started, because Orvo ends.', 'stopped')
 
 /** Shows the questions about files of others on all pages. Only the desktop window can answer them. */
 export function createTrustQuestions(
@@ -33,7 +37,8 @@ export function createTrustQuestions(
   },
 ): Service {
   const open = new Map<string, Open>()
-  const list = () => [...open.values()].map(({ fork, id, name, others }) => ({ fork, id, name, others }))
+  const list = () =>
+    [...open.values()].map(({ fork, id, name, others, servers }) => ({ fork, id, name, others, servers }))
   const tell = () => emit('git:trust-questions', { questions: list() })
   const projects = () => listProjects(database.documents)
   const findProject = (folder: string) => findNearest(projects(), folder)
@@ -48,20 +53,20 @@ export function createTrustQuestions(
       trustRepository(cwd)
       emit('git:worktree-changed', { cwd, refsChanged: true })
     }
-    for (const { folder, fork, id } of open.values())
-      if (fork === null && isAnsweredFor(folder)) settle(id, true)
+    for (const { folder, fork, id, servers } of open.values())
+      if (fork === null && !servers.length && isAnsweredFor(folder)) settle(id, true)
     noteTrusted()
   }
-  async function ask({ folder, fork }: TrustQuestion): Promise<boolean> {
-    if (isClosing) return false
+  async function ask({ folder, fork, servers = [] }: TrustQuestion): Promise<boolean> {
+    if (isClosing) throw ENDS()
     const id = randomUUID()
     const { name, path } = findProject(folder) ?? { name: basename(folder), path: folder }
     const isOpen = (project: { path: string }) =>
       project.path !== path && isAnswering(project.path) && !isAnsweredFor(project.path)
-    const others = fork === null ? projects().filter(isOpen) : []
-    const answered = new Promise<boolean>(answer => {
-      const question = { id, fork, name, others: others.map(other => other.name) }
-      open.set(id, { ...question, folder, otherFolders: others.map(other => other.path), answer })
+    const others = fork === null && !servers.length ? projects().filter(isOpen) : []
+    const answered = new Promise<boolean>((answer, fail) => {
+      const question = { id, fork, name, servers, others: others.map(other => other.name) }
+      open.set(id, { ...question, folder, otherFolders: others.map(other => other.path), answer, fail })
     })
     tell()
     return await answered
@@ -84,7 +89,7 @@ export function createTrustQuestions(
       list_trust_questions: list,
       answer_trust_question({ id, isTrusted, withOthers }) {
         const question = open.get(id)
-        if (question?.fork === null && isTrusted)
+        if (question?.fork === null && !question.servers.length && isTrusted)
           trust([question.folder, ...(withOthers ? question.otherFolders : [])])
         settle(id, isTrusted)
         tell()
@@ -94,7 +99,8 @@ export function createTrustQuestions(
     // All that waits for an answer would keep Orvo from ending.
     close() {
       isClosing = true
-      for (const { answer } of open.values()) answer(false)
+      // It is no answer either: a no would be kept.
+      for (const { fail } of open.values()) fail(ENDS())
     },
   }
 }

@@ -115,7 +115,7 @@ function noteRepository(folder: string): string | null {
 export function trustRepository(folder: string): void {
   const commonDir = noteRepository(folder)
   if (commonDir) rmSync(recordOf(commonDir, CLONED), { force: true })
-  else noteTrust(recordOf(findProject(folder) ?? folder), folder)
+  else noteTrust(recordOf(resolveLinks(findProject(folder) ?? folder)), folder)
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
@@ -153,6 +153,8 @@ export interface TrustQuestion {
   start?: string | undefined
   /** True if git's hooks would run these files at once, also where nothing else does. */
   runsHooks?: boolean
+  /** The new MCP servers about which this asks, in a project whose files are trusted. */
+  servers?: readonly string[]
 }
 export interface UntrustedFiles extends TrustQuestion, GitFolders {
   /** The checkout's own folder. */
@@ -177,8 +179,8 @@ export function askAboutFilesBy(ask: AskPerson, find: FindProject = () => undefi
 
 /** Tells if the person has answered for the files of a project outside of any repository. */
 function isTrustedProject(folder: string): boolean {
-  const project = findProject(folder)
-  if (!project || !existsSync(project) || existsSync(recordOf(project))) return true
+  const project = resolveLinks(findProject(folder) ?? '')
+  if (!existsSync(project) || existsSync(recordOf(project))) return true
   // An empty folder has nobody's files, and what comes there next is made here.
   const isEmpty = !readdirSync(project).length
   if (isEmpty) noteTrust(recordOf(project), project)
@@ -230,6 +232,16 @@ export async function findUntrusted(
 /** Questions that wait for an answer. What else is to start there waits for the same one. */
 const asked = new Map<string, Promise<TrustInFiles>>()
 
+function askOnce(key: unknown[], question: TrustQuestion): Promise<TrustInFiles> {
+  const name = JSON.stringify(key)
+  const answer = asked.get(name) ?? askPerson(question).finally(() => asked.delete(name))
+  asked.set(name, answer)
+  return answer
+}
+/** Asks if an agent may start MCP servers that a trusted project's files have brought. */
+export const askAboutServers = async (folder: string, servers: readonly string[]): Promise<boolean> =>
+  (await askOnce([folder, servers], { fork: null, folder, servers })) === true
+
 /** Asks first about the repository, and then about a stranger's commits in it. */
 export async function askAboutFiles(
   folder: string,
@@ -239,12 +251,9 @@ export async function askAboutFiles(
   const found = await findUntrusted(folder, { start })
   if (!found) return true
   const { accept, commonDir, fork, root } = found
-  const key = JSON.stringify([commonDir, fork, start, runsHooks])
   // A yes to a repository is for all of its folders.
   const question = { fork, folder: fork === null ? root : folder, start, runsHooks }
-  const answer = asked.get(key) ?? askPerson(question).finally(() => asked.delete(key))
-  asked.set(key, answer)
-  const isTrusted = await answer
+  const isTrusted = await askOnce([commonDir, fork, start, runsHooks], question)
   if (!isTrusted) return isTrusted
   accept()
   return fork === null ? await askAboutFiles(folder, start, runsHooks) : true

@@ -5,6 +5,7 @@ import type {
   ArtifactDataWriter,
   LibraryArtifactSummary,
 } from '@shared/library/artifact-records.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { finiteNumberOrUndefined, isPlainRecord } from '@shared/value-coercers.ts'
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
@@ -229,7 +230,7 @@ export function createArtifactTools(
     {
       name: 'artifact_data',
       description:
-        'Reads and writes the documents that an artifact keeps. "get", "set", "update" and "delete" work on one document, "clear" and "drop" on a collection, "batch" does all its ops or none.',
+        'Reads and writes the documents that an artifact keeps. "get", "set", "update" and "delete" work on one document, "clear" and "drop" on a collection, "batch" does all its ops or none. The person is asked before something is deleted that you haven\'t written, so delete several documents with one "batch".',
       properties: {
         ...ID,
         action: {
@@ -249,11 +250,22 @@ export function createArtifactTools(
         },
       },
       required: ['id', 'action'],
-      questionFor(callerId, { action, collection, id, ops }) {
+      questionFor(callerId, { action, collection, docId, id, ops }) {
         const steps = [{ op: action, collection }, ...(Array.isArray(ops) ? (ops as ArtifactDataOp[]) : [])]
         const emptied = steps.filter(({ op }) => op === 'clear' || op === 'drop').map(step => step.collection)
-        if (!emptied.length) return undefined
-        return `Delete all data in "${emptied.join('", "')}" of the artifact "${find(callerId, id).title}"`
+        const { title } = find(callerId, id)
+        if (emptied.length) return `Delete all data in "${emptied.join('", "')}" of the artifact "${title}"`
+        // What an agent has written itself, it may delete.
+        const deleted = steps.filter(({ op }) => op === 'delete')
+        const ofOthers = deleted.filter(step => {
+          const given = 'id' in step ? step.id : docId
+          if (typeof step.collection !== 'string' || typeof given !== 'string') return false
+          const writer = data.get(String(id), step.collection, given)?.updatedBy
+          return writer && !(writer.kind === 'thread' && writer.threadId === callerId)
+        })
+        return ofOthers.length
+          ? `Delete ${pluralizeCount(ofOthers.length, 'entry', 'entries')} of the artifact "${title}"`
+          : undefined
       },
       run(callerId, { id, ...args }) {
         const artifact = describe(find(callerId, id))

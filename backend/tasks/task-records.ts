@@ -122,8 +122,9 @@ export class TaskRecords {
   }
   /** Reads all tasks again after stored paths were replaced. Those in a moved worktree would seem to have lost it. */
   followMoves(): void {
-    for (const [projectId, before] of [...this.cache]) {
-      this.cache.delete(projectId)
+    const earlier = new Map(this.cache)
+    this.cache.clear()
+    for (const [projectId, before] of earlier) {
       const tasks = [...this.tasksOf(projectId).values()]
       const changed = tasks.filter(task => !isDeepStrictEqual(task, before.get(task.id)))
       this.tellTasks(projectId, before, changed, [])

@@ -6,7 +6,7 @@ import { type ProgramStart, startOf } from '@system/programs.ts'
 import { byOwnShell } from '@system/shells.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
-import { environmentBeforeLogin, learnLoginEnvironment } from '../login-environment.ts'
+import { environmentBeforeShell, learnOwnEnvironment } from '../environment.ts'
 import { type PrepareSuccessor, prepareShell } from './shell-integration.ts'
 
 export type TerminalBinding = Extract<PaneBinding, { kind: 'script' | 'shell' | 'customScript' }>
@@ -28,7 +28,7 @@ function describeColors(): string {
   return r! + g! + b! > 384 ? '0;15' : '15;0'
 }
 
-export function terminalEnvironment(env = environmentBeforeLogin()): Record<string, string> {
+export function terminalEnvironment(env = environmentBeforeShell()): Record<string, string> {
   // GnuPG would ask for passphrases in the terminal from which Orvo was started. Without this variable, it asks in its own.
   const { GPG_TTY: _, ...known } = personEnvironment(env)
   return {
@@ -75,7 +75,7 @@ export async function resolveCommand(
     await whenAnswering(stood)
     return { ...shell, cwd: explainFolder(stood) ? cwd : stood, env: { ...env, ...shell.env } }
   }
-  const isKnown = await learnLoginEnvironment()
+  const isKnown = await learnOwnEnvironment()
   const env = terminalEnvironment(process.env)
   if (binding.kind === 'customScript' && binding.program)
     return {

@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { findProgram } from '@system/programs.ts'
-import { findOwnShell, terminalArguments } from '@system/shells.ts'
+import { findOwnShell, READ_BASH_FILES, terminalArguments } from '@system/shells.ts'
 
 // The person's shell (bash, zsh or fish) is started with start-up files of Orvo. These first read the person's own, which stay
 // unchanged. Then they make the shell print invisible marks (escape sequence OSC 633), by which Orvo finds its commands:
@@ -44,17 +44,7 @@ if [ -n "$__orvo_ran" ]; then
   [ "$HISTFILE" = ~/.sh_history ] && HISTFILE=~/.bash_history
   shopt -q login_shell && ORVO_LOGIN=1
 fi
-if [ -n "$ORVO_LOGIN" ]; then
-  unset ORVO_LOGIN
-  [ -r /etc/profile ] && . /etc/profile
-  for __orvo_file in ~/.bash_profile ~/.bash_login ~/.profile; do
-    [ -r "$__orvo_file" ] && . "$__orvo_file" && break
-  done
-  unset __orvo_file
-else
-  [ -r /etc/bash.bashrc ] && . /etc/bash.bashrc
-  [ -r ~/.bashrc ] && . ~/.bashrc
-fi
+${READ_BASH_FILES}
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1"; }
 __orvo_renew() { while IFS= read -r __orvo_text; do export "$__orvo_text"; done < "$__orvo_keys"; }

@@ -17,6 +17,7 @@ import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
+import { withVirtualEnvironment } from '../workspace/virtual-environment.ts'
 import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
@@ -57,7 +58,7 @@ export interface TerminalListener {
   /** Called when a command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
   /** Returns additional environment variables for programs that start in a folder. Undefined removes one. */
-  environmentIn?: (cwd: string, isShell: boolean) => Promise<NodeJS.ProcessEnv>
+  environmentIn?: (cwd: string, isShell: boolean, signal: AbortSignal) => Promise<NodeJS.ProcessEnv>
 }
 
 /**
@@ -325,21 +326,25 @@ export function createTerminalsService(
     if (isWorktreeGone(session))
       return session.refuse(explainFolder(worktreePathOfEnvId(session.binding.envId)!))
     const agentId = signInAgent(session)
-    await session.start(async () => {
+    await session.start(async signal => {
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
       await requireProjectFolder(backend.database.documents, command.cwd)
-      const ofFolder = await listener?.environmentIn?.(command.cwd, session.kind === 'shell')
-      const env = Object.entries({
+      const isShell = session.kind === 'shell'
+      const ofFolder = await listener?.environmentIn?.(command.cwd, isShell, signal)
+      const env = {
         ...command.env,
         // Also in a shell, the folder's variables replace those of all projects.
         ...(!agentId && readVariableEnvironment(backend.database.documents)),
         ...ofFolder,
         // They don't replace those of an agent, which works with its own. It would be signed in to another account.
         ...(agentId && getSignInEnvironment(backend, agentId)),
-      })
+      }
+      const known = Object.entries(isShell || agentId ? env : withVirtualEnvironment(command.cwd, env))
       return {
         ...command,
-        env: Object.fromEntries(env.flatMap(([name, value]) => (value === undefined ? [] : [[name, value]]))),
+        env: Object.fromEntries(
+          known.flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])),
+        ),
       }
     })
     const { id, status, key, kind } = session
@@ -413,6 +418,8 @@ export function createTerminalsService(
         // A shell in which no command runs is of no use once its pane is closed for good, so it is ended after a while.
         for (const key of keys) {
           const session = sessions.get(key)
+          // Nobody would know of a script that starts only after its pane was closed.
+          if (session?.isWaiting && !isShown(session)) void session.stop()
           if (session && isIdleAndUnseen(session))
             setTimeout(() => isIdleAndUnseen(session) && void session.stop(), IDLE_SHELL_MS).unref()
         }
@@ -503,15 +510,17 @@ export function createTerminalsService(
         // Sends waiting output first. The view's first content includes it already, and would otherwise be followed by the same
         // output again.
         if (isNew) await session.settle()
+        const redrawn = isNew && !wantsBlocks ? await session.readRedrawn() : null
         session.flush()
         if (isNew) session.bringBackLines()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
-        const seed = session.ring.seed(output => {
+        const cut = (output: Buffer) => {
           if (blocks) return takeEnd(output, session.blocks!.isRunning ? session.size.rows : 0)
           return lines === undefined ? output : keepLastLines(output, lines)
-        })
+        }
+        const seed = redrawn ? cut(redrawn) : session.ring.seed(cut)
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,

@@ -156,6 +156,20 @@ describe('a page that listens', () => {
     await expect.poll(() => hub.subscriberCount(ID)).toBe(0)
   })
 
+  it('a live query brings all results, and not only their first page', async () => {
+    const page = openPage()
+    invoke.mockImplementation((command, payload) => {
+      const { query } = (payload ?? {}) as { query?: { after?: string } }
+      const found = query?.after ? { docs: ['last'], next: null } : { docs: ['first'], next: 'cursor' }
+      return Promise.resolve(command === 'artifact_data_query' ? found : { revision: 1 })
+    })
+    const shown: unknown[] = []
+    const stop = page.orvo.collection('todos').subscribe(docs => shown.push(docs))
+    await expect.poll(() => shown.at(-1)).toEqual(['first', 'last'])
+    stop()
+    page.leave()
+  })
+
   it('a live query runs again after each change, and shows only the newest result', async () => {
     const page = openPage()
     const shown: unknown[] = []

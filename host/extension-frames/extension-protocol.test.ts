@@ -61,7 +61,10 @@ test.each([
   const bytes = Buffer.from(code).toString('base64')
   const handler = createExtensionProtocolHandler(async () => ({ bytes, mime: 'text/javascript' }))
   const answer = await handler(new Request(`orvo-ext://${token}/a.js`), from)
-  const outcome = runInNewContext(await answer.text(), { RTCPeerConnection: Map }) as unknown[]
+  const outcome = runInNewContext(await answer.text(), {
+    RTCPeerConnection: Map,
+    addEventListener() {},
+  }) as unknown[]
   expect([...outcome]).toEqual(['undefined', strict])
   // A page could request another encoding for the script, which would disable the inserted statement.
   expect(answer.headers.get('content-type')).toContain('charset=utf-8')

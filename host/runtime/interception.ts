@@ -46,6 +46,7 @@ export async function interceptPrivateAddresses(
       'x-orvo-host': host,
       'x-orvo-from': `${from.kind} ${from.origin}`,
       'x-orvo-frame': String(frameId),
+      'x-orvo-document': String(isDocument),
     }
     root.post('Fetch.continueRequest', {
       requestId,

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { PLAIN_ORIGIN } from './app-identity.ts'
 import type { Scheme } from './types.ts'
 
@@ -9,6 +10,20 @@ export const FRAME_POLICY = 'frame-src https://*.localhost about: blob: data:'
 export const isPrivate = ({ protocol, host }: URL) =>
   protocol === 'https:' && /^orvo-[a-z0-9-]+\.localhost$/.test(host)
 
+/** Host of what file pages load, such as their scripts and pictures. It isn't the page's own, so the page can't read them. */
+const FILE_PARTS_HOST = 'orvo-file.localhost'
+/** Host of a file that is shown as a page. Each has one of its own, so that it can keep data which no other file can read. */
+function hostOfFile(path: string): string {
+  return `orvo-f-${createHash('sha256').update(path).digest('hex').slice(0, 40)}.localhost`
+}
+/** Returns the address at which a file is served, if a page has asked for it at another one, as its relative links do. */
+export function findFilePlace(host: string, path: string, isDocument: boolean): string | null {
+  const [pathname = ''] = path.split(/[?#]/, 1)
+  const own = hostOfFile(pathname)
+  const place = isDocument || host === own ? own : FILE_PARTS_HOST
+  return host === place ? null : `https://${place}${path}`
+}
+
 /**
  * Browsers can't load custom schemes, so each has a private HTTPS host that is only handled here: `asset://local/x` is
  * `https://orvo-asset.localhost/x`. Each artifact and extension frame has a host of its own.
@@ -17,7 +32,8 @@ export function schemeOfHost(host: string): { scheme: Scheme; authority: string 
   if (`https://${host}` === PLAIN_ORIGIN) return { scheme: 'app', authority: 'bundle' }
   if (host === 'orvo-asset.localhost') return { scheme: 'asset', authority: 'local' }
   // Embedded pages can't load `file:` URLs.
-  if (host === 'orvo-file.localhost') return { scheme: 'file', authority: '' }
+  if (host === FILE_PARTS_HOST || /^orvo-f-[0-9a-f]{40}\.localhost$/.test(host))
+    return { scheme: 'file', authority: '' }
   const [, letter, name] = /^orvo-([ax])-([a-z0-9-]+)\.localhost$/.exec(host) ?? []
   if (!letter) return null
   return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name! }
@@ -25,8 +41,10 @@ export function schemeOfHost(host: string): { scheme: Scheme; authority: string 
 
 /** Converts a URL with one of our schemes to the one that the browser loads; others are unchanged. */
 export function browserAddress(url: string): string {
-  const { protocol, host, href } = URL.canParse(url) ? new URL(url) : { protocol: '', host: '', href: url }
-  if (protocol === 'file:' && !host) return `https://orvo-file.localhost${href.slice('file://'.length)}`
+  const { protocol, host, href, pathname } = URL.canParse(url)
+    ? new URL(url)
+    : { protocol: '', host: '', href: url, pathname: '' }
+  if (protocol === 'file:' && !host) return `https://${hostOfFile(pathname)}${href.slice('file://'.length)}`
   const [, scheme, name, rest] = /^orvo-(artifact|ext):\/\/([a-z0-9-]+)(.*)$/is.exec(url) ?? []
   return scheme ? `https://orvo-${scheme[0]!.toLowerCase()}-${name!.toLowerCase()}.localhost${rest}` : url
 }

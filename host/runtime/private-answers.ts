@@ -1,6 +1,13 @@
 import { PLAIN_ORIGIN } from './app-identity.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
-import { browserPolicy, BUS_HOST, FRAME_POLICY, schemeAddress, schemeOfHost } from './private-addresses.ts'
+import {
+  browserPolicy,
+  BUS_HOST,
+  findFilePlace,
+  FRAME_POLICY,
+  schemeAddress,
+  schemeOfHost,
+} from './private-addresses.ts'
 import type { PrivateRequest, ShellServer } from './shell-server.ts'
 import type { Scheme, SchemeHandler } from './types.ts'
 import type { BrowserWindow } from './window.ts'
@@ -67,6 +74,10 @@ export function answerPrivately(
         response.writeHead(200, { ...plainForm, 'content-type': 'text/html' }).end(WAITING_PAGE)
       else await server.servePage(request, response, path, from, plainForm)
       return
+    }
+    if (scheme === 'file') {
+      const location = findFilePlace(host, path, request.headers['x-orvo-document'] === 'true')
+      if (location) return void response.writeHead(307, { location, 'cache-control': 'no-store' }).end()
     }
     const asked = toWebRequest(request, response, `${scheme}://${authority}${path}`)
     for (const name of ['origin', 'referer']) {

@@ -82,6 +82,8 @@ export interface AutomationDebugRun {
   steps: AutomationDebugStep[]
   /** Number of loop iterations that weren't stored. */
   omittedSteps?: number
+  /** Folders in which the run commits or pushes. The branch that is checked out there should stay until it ends. */
+  gitFolders?: string[]
 }
 export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'seeds' | 'steps'> & { stepCount: number }
 

@@ -77,6 +77,8 @@ export interface ExtensionsCommands {
     { token: string; id: string; value: unknown; projectId?: string },
     unknown
   >
+  /** Writes an error of a frame's scripts into the extension's log. */
+  extensions_frame_error: Command<{ token: string; message: string }, null>
   extensions_frame_link: Command<{ token: string; url: string }, string>
   extensions_run_command: Command<ById & { commandId: string; projectId?: string }, { message?: string }>
 

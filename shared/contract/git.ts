@@ -155,12 +155,14 @@ export interface GitCommands {
   list_git_branches: Command<{ cwd: string }, GitBranch[]>
   list_git_tags: Command<{ cwd: string }, GitTag[]>
   list_git_stashes: Command<{ cwd: string }, GitStash[]>
-  /** The first is the one to which new branches and tags are pushed. */
+  /** The main one comes first. */
   list_git_remotes: Command<{ cwd: string }, string[]>
+  /** The remote that gets new branches and tags. Null if there is none, or if the person has to choose one. */
+  get_git_main_remote: Command<{ cwd: string }, string | null>
   /** The remote to which a branch is pushed. Null if it can't be pushed. */
   get_git_push_remote: Command<{ cwd: string; branch: string }, string | null>
-  /** Sets the remote to which all branches are pushed. */
-  set_git_push_remote: Command<{ cwd: string; remote: string }, null>
+  /** Sets the remote to which a branch is pushed. Without a branch, all are. */
+  set_git_push_remote: Command<{ cwd: string; remote: string; branch?: string }, null>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
     GitCommitGraph
@@ -234,7 +236,6 @@ export interface GitCommands {
   pull_git_repository_rebase: WithRemote
   push_git_repository: WithRemote
   sync_git_repository: WithRemote
-  push_git_worktree: Command<InFolder & { bringsBack?: boolean }, null>
   checkout_git_reference: Command<
     InFolder & { name: string; kind: string; limit: number },
     GitRepoSnapshot | null
@@ -377,6 +378,8 @@ export interface OpenTrustQuestion {
   fork: string | null
   /** Name of the project or folder. */
   name: string
+  /** New MCP servers in the project's files, if this asks whether an agent may start them. */
+  servers: readonly string[]
   /** Names of all other projects for which the person hasn't answered yet, if this is about one. */
   others: string[]
 }

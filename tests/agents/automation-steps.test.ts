@@ -127,6 +127,24 @@ test.each([
   expect(await ended(run)).toMatchObject({ status: 'succeeded' })
 })
 
+test('what a run commits and pushes stays on its branch, which only its own steps may change', async () => {
+  git(project, 'branch', 'diary')
+  const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
+  const thread = await asked(run)
+  expect((await read(run)).gitFolders).toEqual([project])
+  const diary = { name: 'refs/heads/diary', kind: 'local', limit: 1 }
+  await backend.invoke('checkout_git_reference', { cwd: project, ...diary })
+  await thread.answer()
+  expect((await ended(run)).error).toContain('diary is checked out by now. This run works in main.')
+  expect([published(), git(project, 'log', '--format=%s', 'diary')]).toEqual(['Makefile', 'Begin'])
+
+  const command = 'git switch --quiet --create release'
+  expect(await ended(await start(['runShellCommandAction', { command }], ...publish))).toMatchObject({
+    status: 'succeeded',
+  })
+  expect(published('release')).toContain('draft.txt')
+})
+
 test('an agent that waits for its own build is awaited, while a server that it has started is not', async () => {
   const [prompt, permissionMode] = ['wake edit notes.md', 'fullAccess']
   const run = await start(

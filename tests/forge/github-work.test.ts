@@ -96,6 +96,14 @@ test('a branch made from the original is pushed to the fork, and becomes a pull 
   expect(status).toMatchObject({ branch: 'idea', pullRequest: { number: 3 } })
 })
 
+test('people whom the list has no room for are found at the forge', async () => {
+  const people = repo.people
+  onTestFinished(() => void (repo.people = people))
+  repo.people = [...Array.from({ length: 100 }, (_, at) => `dev-${at}`), 'zoe']
+  const options = await backend.invoke('get_pull_request_metadata_options', { cwd, text: 'ZO' })
+  expect(options!.reviewers.map(({ login }) => login)).toEqual(['zoe'])
+})
+
 test('a pull request comes from the fork when git fetches from the original and pushes to the fork', async () => {
   const { forge, sample } = seeded
   const folder = await sample.clone(forge.base, 'acme/app', 'triangle')
@@ -394,7 +402,7 @@ test('a maintainer can push to a fork that allows it, and is offered another rem
   const made = await backend.invoke('create_pull_request_worktree', { ...ofPull(pull.number), parentDir })
   expect(made.pullRequestPush).toBe('fork')
   git(made.path, 'commit', '--quiet', '--allow-empty', '--message', 'Help')
-  await backend.invoke('push_git_worktree', { cwd: made.path })
+  await backend.invoke('push_git_repository', { cwd: made.path, limit: 1 })
   const head = git(made.path, 'rev-parse', 'HEAD')
   const atForge = (name: string, branch: string) => git(join(sample.root, `${name}.git`), 'rev-parse', branch)
   expect(atForge('eve/app', 'feature')).toBe(head)

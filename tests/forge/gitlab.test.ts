@@ -180,7 +180,7 @@ test('a developer without the right to merge can edit a merge request', async ()
   const merge = backend.invoke('merge_pull_request', { ...of, request })
   await expect(merge).rejects.toThrow('GitLab doesn’t let you merge this merge request')
   sample.git(relative(sample.root, path), 'commit', '--quiet', '--allow-empty', '--message', 'Correct it')
-  await backend.invoke('push_git_worktree', { cwd: path })
+  await backend.invoke('push_git_repository', { cwd: path, limit: 1 })
   expect(await project.git.git('log', '-1', '--format=%s', 'feature')).toBe('Correct it')
   await backend.invoke('get_pull_request', fresh())
 })
@@ -293,6 +293,16 @@ test("a merge can wait for the pipeline even if the project doesn't require its 
 
 test('a real merge', async () => {
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
+  mr.squashes = true
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  expect(await backend.invoke('get_pull_request_actions', of)).toMatchObject({
+    mergeMethods: ['squash', 'merge'],
+  })
+  // GitLab has accepted the merge, but its answer says that nothing was merged.
+  mr.mergeError = 'The main branch is locked'
+  const refused = backend.invoke('merge_pull_request', { ...of, request: { ...request, headSha: mr.sha } })
+  await expect(refused).rejects.toThrow('The main branch is locked')
+  mr.mergeError = null
   const merged = await backend.invoke('merge_pull_request', {
     ...of,
     request: { ...request, headSha: mr.sha },

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
@@ -288,4 +288,32 @@ test('an unused shell shows a single prompt and no loss, however the app ended',
     await backend.end(signal)
     start()
   }
+})
+
+test('a script that waits for what its folder loads can be stopped, and never starts once its pane is closed', async () => {
+  // An `.envrc` that fetches packages does the same.
+  writeFileSync(join(folder, '.bashrc'), 'load() { [ ! -e slow ] || sleep 100; }\nPROMPT_COMMAND=load\n')
+  const project = join(folder, 'shop')
+  mkdirSync(project)
+  writeFileSync(join(project, 'slow'), '')
+  const touch = (name: string): PaneBinding => ({
+    kind: 'customScript',
+    command: `touch ${name}`,
+    cwd: project,
+  })
+  for (const paneId of ['stopped', 'closed']) {
+    await backend.invoke('ensure_terminal_pane', { request: { paneId, binding: touch(paneId) } })
+    const start = backend.invoke('start_terminal_panes', { paneIds: [paneId] })
+    const { state } = await backend.event('terminal:state', one => one.state.paneId === paneId)
+    expect(state).toMatchObject({ displayStatus: 'running', health: { state: 'starting' } })
+    if (paneId === 'closed') await backend.invoke('drop_terminal_pane', { paneId })
+    else await backend.invoke('stop_terminal_panes', { paneIds: [paneId] })
+    const [after] = await start.catch(() => [])
+    if (paneId === 'stopped') expect(after).toMatchObject({ displayStatus: 'stopped' })
+  }
+  // Now the folder loads at once. What was waiting for it would start.
+  unlinkSync(join(project, 'slow'))
+  await backend.invoke('ensure_terminal_pane', { request: { paneId: 'later', binding: touch('later') } })
+  await backend.invoke('start_terminal_panes', { paneIds: ['later'] })
+  await expect.poll(() => readdirSync(project)).toEqual(['later'])
 })

@@ -292,6 +292,11 @@ test("frames can't navigate to forbidden URLs", async () => {
   expect(await artifact.evaluate(read)).toBe('refused')
   await guest.navigate('file:///home/report.html')
   await expect.poll(() => guest.state()).toMatchObject({ url: 'file:///home/report.html', title: 'Test' })
+  // A file keeps data of its own, and reads no others.
+  const keep = `localStorage.words = [localStorage.words, location.pathname].join(' ')`
+  expect(await guest.evaluate(keep)).toBe(' /home/report.html')
+  const readOther = `fetch('other.html').then(() => 'reads', () => 'refused')`
+  expect(await guest.evaluate(readOther)).toBe('refused')
   // Frames can only show files below their own folder. Otherwise a page in an agent's folder could show the agent any file, also by
   // calling itself otherwise for a moment.
   await guest.evaluate(`history.replaceState(0, '', '/')`)
@@ -308,6 +313,7 @@ test("frames can't navigate to forbidden URLs", async () => {
   expect(readFiles.join()).not.toContain('passwd')
   await leave(guest, 'other.html')
   await expect.poll(() => guest.state().url).toBe('file:///home/other.html')
+  expect(await guest.evaluate(keep)).toBe(' /home/other.html')
   expect(await leave(artifact, ARTIFACT.replaceAll('1', '2'))).toBe(`${ARTIFACT}/`)
   expect(await leave(artifact, `${web}?secret`)).toBe(`${ARTIFACT}/`)
   await page.locator('controlledframe').last().click()

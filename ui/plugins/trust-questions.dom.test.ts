@@ -9,9 +9,9 @@ import { type ConfirmationAnswer, setConfirmationPresenter } from '@/store/app/c
 import { installTrustQuestions } from './trust-questions.ts'
 
 const questions = [
-  { id: '1', fork: 'pull request #1 from alice/shop', name: 'shop', others: [] },
-  { id: '2', fork: null, name: 'shop', others: ['api'] },
-  { id: '3', fork: 'pull request #2 from mallory/shop', name: 'shop', others: [] },
+  { id: '1', fork: 'pull request #1 from alice/shop', name: 'shop', others: [], servers: [] },
+  { id: '2', fork: null, name: 'shop', others: ['api'], servers: [] },
+  { id: '3', fork: 'pull request #2 from mallory/shop', name: 'shop', others: [], servers: [] },
 ]
 
 function openPage(isPhone: boolean) {
@@ -57,7 +57,7 @@ test('a phone only tells that the computer waits for an answer', async () => {
   const { answers } = openPage(true)
   await flushPromises()
   expect(useToastQueue().toasts.value.map(({ title }) => title)).toEqual(
-    questions.map(({ fork, name }) => `Do you trust the files of ${fork ?? name}?`),
+    questions.map(({ fork, name }) => `Trust the files of ${fork ?? name}?`),
   )
   expect(answers()).toEqual([])
 })

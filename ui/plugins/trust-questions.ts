@@ -10,16 +10,26 @@ import {
 import { askConfirmation, type ConfirmationOptions } from '@/store/app/confirmation.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 
-const describe = ({ fork, name, others }: OpenTrustQuestion): ConfirmationOptions => ({
-  title: `Trust the files of ${fork ?? name}?`,
-  description: [
-    ...(fork ? ['Somebody else wrote them.'] : []),
-    'An agent, a script, a terminal or a hook that works in their folder may run whatever they say, with your rights. To read them, you need not trust them.',
-    ...(others.length ? [`“Trust all” also answers for ${listWords(others)}.`] : []),
-  ].join(' '),
-  confirmLabel: 'Trust',
-  ...(others.length && { secondaryLabel: 'Trust all' }),
-  cancelLabel: "Don't trust",
+const describe = ({ fork, name, others, servers }: OpenTrustQuestion): ConfirmationOptions => ({
+  ...(servers.length
+    ? {
+        title: `Use the MCP ${servers.length > 1 ? 'servers' : 'server'} ${listWords(servers)} of ${name}?`,
+        description:
+          "An MCP server in a project's files is a program that runs with your rights whenever Claude Code starts there. Your answer also counts in a terminal.",
+        confirmLabel: 'Use',
+        cancelLabel: "Don't use",
+      }
+    : {
+        title: `Trust the files of ${fork ?? name}?`,
+        description: [
+          ...(fork ? ['Somebody else may have written them.'] : []),
+          'An agent, a script, a terminal or a hook that works in their folder may run whatever they say, with your rights. To read them, you need not trust them.',
+          ...(others.length ? [`“Trust all” also answers for ${listWords(others)}.`] : []),
+        ].join(' '),
+        confirmLabel: 'Trust',
+        ...(others.length && { secondaryLabel: 'Trust all' }),
+        cancelLabel: "Don't trust",
+      }),
   // The question may appear while the person types, so Enter must not answer it with yes.
   confirmColor: 'error',
   needsAnswer: true,
@@ -31,15 +41,15 @@ export function installTrustQuestions(): void {
   const seen = new Set<string>()
   let last: Promise<unknown> = Promise.resolve()
   async function ask(question: OpenTrustQuestion): Promise<void> {
-    const { fork, id, name } = question
+    const { id } = question
+    const options = describe(question)
     if (!isLocalDesktopHost())
       return void useToastQueue().add({
-        title: `Do you trust the files of ${fork ?? name}?`,
+        title: options.title,
         description: "Answer in Orvo's window on the computer. Until then, nothing starts there.",
         icon: 'i-lucide-shield',
         color: 'warning',
       })
-    const options = describe(question)
     const isOpen = () => open.value.some(one => one.id === id)
     if (!isOpen()) return
     const answer = await askConfirmation(options, () => (isOpen() ? options : null))

@@ -16,7 +16,7 @@ type Context = Parameters<GitOperation>[0]
  * earlier commits.
  */
 async function commit(context: Context, cwd: string): Promise<NodeResult | void> {
-  const { invoke, node, signal, unawaited, work } = context
+  const { invoke, node, requireBranch, signal, unawaited, work } = context
   const message = filledProse(context, 'message')
   if (!message.trim()) throw new Error('There is no commit message.')
   const worker = work.findWorkerIn(cwd, unawaited)
@@ -27,6 +27,7 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   const stagesAll = node.data.autoStageAll !== false
   const before = await invoke('get_git_worktree', { cwd })
   signal.throwIfAborted()
+  const branch = requireBranch(cwd)
   // The person may be in the middle of a rebase, which would take the commit with it. Otherwise, the next checkout would lose it.
   if (before?.summary.detached && before.staged.length + before.unstaged.length)
     throw new Error('Nothing was committed, because no branch is checked out.')
@@ -37,7 +38,7 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
   if (after && !after.staged.length && !isLeft) return { output: 'There was nothing to commit.' }
   try {
     signal.throwIfAborted()
-    await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll: false })
+    await invoke('commit_git_changes', { cwd, message, branch, noVerify: false, autoStageAll: false })
   } catch (error) {
     if (stagesAll && !before?.staged.length) await invoke('unstage_all_git_changes', { cwd }).catch(() => {})
     const { message: said, reason, transcript } = toFailure(error)
@@ -53,21 +54,23 @@ async function commit(context: Context, cwd: string): Promise<NodeResult | void>
  */
 const unattended = { news: 'merged' } as const
 async function run(context: Context, cwd: string): Promise<NodeResult | void> {
-  const { invoke, node } = context
+  const { invoke, node, requireBranch } = context
+  const request = () => ({ cwd, branch: requireBranch(cwd), limit: 1 })
   switch (node.data.operation) {
     case 'push':
-      await invoke('push_git_repository', { cwd, limit: 1 })
+      await invoke('push_git_repository', request())
       break
     case 'pull':
-      await invoke('pull_git_repository', { cwd, limit: 1, ...unattended })
+      await invoke('pull_git_repository', { ...request(), ...unattended })
       break
     case 'sync':
-      await invoke('sync_git_repository', { cwd, limit: 1, ...unattended })
+      await invoke('sync_git_repository', { ...request(), ...unattended })
       break
     case 'fetch':
       await invoke('fetch_git_repository', { cwd, limit: 1 })
       break
     case 'stageAll':
+      requireBranch(cwd)
       await invoke('stage_all_git_changes', { cwd })
       break
     default:

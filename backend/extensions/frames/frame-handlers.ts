@@ -43,6 +43,10 @@ export function createFrameHandlers(backend: Backend, host: ExtensionHost): Hand
       checkProject(projectId)
       return host.run(installationId, 'request', '', value ?? null, { id, ...(projectId && { projectId }) })
     },
+    extensions_frame_error({ message, token }) {
+      host.diagnostics.log(frames.find(token).installationId, 'error', message)
+      return null
+    },
     extensions_frame_link({ token, url }) {
       const frame = frames.find(token)
       const extension = host.enabled(records.find(frame.installationId))

@@ -7,7 +7,7 @@ import { runCommit, skipHooks } from '../changes.ts'
 import { currentBranch } from '../current-branch.ts'
 import { splitWhole } from '../hunks.ts'
 import { withOwnIndex } from '../own-index.ts'
-import { requireCommit, requireRepository } from '../repository.ts'
+import { requireCommit, requireRepository, writeTree } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit, runGitBytes } from '../run-git.ts'
 import {
@@ -41,7 +41,6 @@ function takeHunks(
 type Entries = Map<string, string>
 type Env = Record<string, string>
 
-const writeTree = async (root: string, env?: Env) => (await runGit(root, ['write-tree'], { env })).trim()
 /** Writes the given entries to an index. Its other entries stay as they are. */
 async function putEntries(root: string, entries: Entries, env?: Env): Promise<void> {
   if (!entries.size) return

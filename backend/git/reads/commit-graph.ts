@@ -3,7 +3,7 @@ import { readLog } from '../commits.ts'
 import { layOutGraph, sortByDescent } from './graph-lanes.ts'
 import { listBranches } from '../refs.ts'
 import { findCommit, findCommits, requireRepository } from '../repository.ts'
-import { readWorktrees } from '../worktrees/worktrees.ts'
+import { readWorktrees } from '../worktrees/read-worktrees.ts'
 
 export interface ReadCommitGraph {
   cwd: string

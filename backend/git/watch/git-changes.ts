@@ -27,7 +27,6 @@ import {
   pushRepository,
   syncRepository,
 } from '../remotes.ts'
-import { pushWorktree } from '../push.ts'
 import { toggleHunk } from '../hunks.ts'
 import { initRepository } from '../init-repository.ts'
 import {
@@ -55,7 +54,6 @@ export const remoteChanges = {
   pullRepositoryRebase,
   pushRepository,
   pushTag,
-  pushWorktree,
   syncRepository,
 }
 /**

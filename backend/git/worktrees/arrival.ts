@@ -1,7 +1,6 @@
-import { appendFile, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { currentBranch } from '../current-branch.ts'
 import { tryMerge } from '../merge-room.ts'
+import { addToNote, readNote } from '../notes.ts'
 import { withOwnObjects } from '../own-index.ts'
 import { NOBODY } from '../put-away.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
@@ -22,39 +21,37 @@ export interface Arrival {
   left: string[]
   /** Last merged commit. A diff from there to `head` shows the unmerged changes. */
   since: string
+  /** True if none of the commits is merged, or only in a merge that holds the commits themselves. */
+  isNew?: boolean
 }
 
 /**
- * File in the repository's git folder that lists commits whose changes were merged without the commits themselves, as by a squash
- * merge. Each line has the commit, the target branch, and that branch's commit that contains the changes; this one is missing if
- * only a forge has reported the merge. Without the file, a merged commit would count as unmerged again once the target branch
- * changes the same lines.
+ * Notes that changes were merged without their commit, as by a squash merge. Without that, a merged commit would count as unmerged
+ * again once the target branch changes the same lines.
  */
-const FILE = 'orvo-arrived'
 interface Note {
   head: string
   branch: string
+  /** The target branch's commit that contains the changes. Missing if only a forge has reported the merge. */
   at?: string | undefined
 }
 async function readNotes(cwd: string, target: string): Promise<Note[]> {
   const { commonDir } = await requireRepository(cwd)
-  const text = await readFile(join(commonDir, FILE), 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return ''
-    throw error
-  })
-  return text.split('\n').flatMap(line => {
-    const [head, branch, at] = line.split(' ')
-    return head && branch === target ? { head, branch, at } : []
-  })
+  return readNote(commonDir, 'arrived')
+    .split('\n')
+    .flatMap(line => {
+      const [head, branch, at] = line.split(' ')
+      return head && branch === target ? { head, branch, at } : []
+    })
 }
-async function writeNote(cwd: string, { head, branch, at }: Note): Promise<void> {
+async function noteMerge(cwd: string, { head, branch, at }: Note): Promise<void> {
   const { commonDir } = await requireRepository(cwd)
-  await appendFile(join(commonDir, FILE), `${[head, branch, at].filter(Boolean).join(' ')}\n`)
+  addToNote(commonDir, 'arrived', [head, branch, at].filter(Boolean).join(' '))
 }
 /** Records that a forge has merged a pull request up to its last commit. Later commits of the same branch count as unmerged. */
 export async function noteArrived({ cwd, head, branch }: { cwd: string } & Note): Promise<null> {
   const known = await readNotes(cwd, branch)
-  if (!known.some(note => note.head === head && !note.at)) await writeNote(cwd, { head, branch })
+  if (!known.some(note => note.head === head && !note.at)) await noteMerge(cwd, { head, branch })
   return null
 }
 
@@ -241,7 +238,7 @@ async function listLeft(cwd: string, head: string, { branch, tips }: Target): Pr
   if (!rest.length) return rest
   for (const at of tips)
     if ((await hasContent(cwd, at, head)) && !(await hasReverted(cwd, at, head))) {
-      await writeNote(cwd, { head, branch, at })
+      await noteMerge(cwd, { head, branch, at })
       return []
     }
   return rest
@@ -263,7 +260,7 @@ export async function findArrival({ cwd, head, target }: Work): Promise<Arrival>
   const base = await findBase(cwd, tip, head)
   const isLeft = new Set(left)
   const arrived = (await listCommits(cwd, head, `^${tip}`)).find(commit => !isLeft.has(commit))
-  if (!arrived || !base) return { left, since: base || tip }
+  if (!arrived || !base) return { left, since: base || tip, isNew: true }
   // A merge of the target branch into these commits may be newer than the last merged commit.
   const newest = list(await runGit(cwd, ['merge-base', '--independent', base, arrived]))
   return { left, since: newest.includes(base) ? base : arrived }

@@ -1,6 +1,5 @@
-import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { holdCaptured } from '../commit-split/held-states.ts'
+import { readNote, writeNote } from '../notes.ts'
 import { withOwnObjects } from '../own-index.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
@@ -8,22 +7,19 @@ import { hasOpenWork } from '../submodules.ts'
 import { captureState } from './capture-state.ts'
 import { hasArrived } from './arrival.ts'
 
-const FILE = 'orvo-brought'
-
 /**
  * Stores the state of a worktree whose changes were brought into the project's folder as uncommitted ones. No branch contains them,
  * and what the worktree's agents add later can only be told from them by this state.
  */
 export async function noteBrought(worktreePath: string, state: string): Promise<void> {
   const { gitDir } = await requireRepository(worktreePath)
-  await writeFile(join(gitDir, FILE), state)
+  writeNote(gitDir, 'brought', state)
   await holdCaptured({ cwd: worktreePath, shas: [state] })
 }
 /** Returns the commit with the state that was brought last. Null if there is none. */
 export async function findBrought(worktreePath: string): Promise<string | null> {
   const { gitDir, root } = await requireRepository(worktreePath)
-  const state = await readFile(join(gitDir, FILE), 'utf8').catch(() => '')
-  return await findCommit(root, state)
+  return await findCommit(root, readNote(gitDir, 'brought'))
 }
 
 export interface WorktreeWork {

@@ -122,6 +122,6 @@ export async function copyUntracked({
       }),
     )
   await Promise.all(copies)
-  await noteFiles({ gitDir, root }, 'orvo-copies', copied)
+  noteFiles({ gitDir, root }, 'copies', copied)
   return { missing, reason }
 }

@@ -1,12 +1,9 @@
-import { lstatSync, readFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { readNote, writeNote } from '../notes.ts'
 
-/**
- * Lists of files that were in a worktree before anybody worked there, kept in its git folder: copies of the project's local files,
- * and files that the checkout itself left changed. Git LFS, for example, installs its hooks in a new worktree.
- */
-export type NoteName = 'orvo-copies' | 'orvo-first-files'
+/** Lists of files that were in a worktree before anybody worked there. */
+type ListName = 'copies' | 'firstFiles'
 
 /** Returns a text that changes whenever the file does. */
 const stateOf = (file: string): string | null => {
@@ -18,25 +15,21 @@ interface Noted {
   gitDir: string
   root: string
 }
-export async function noteFiles(
-  { gitDir, root }: Noted,
-  name: NoteName,
-  paths: readonly string[],
-): Promise<void> {
+export function noteFiles({ gitDir, root }: Noted, name: ListName, paths: readonly string[]): void {
   const states = Object.fromEntries(paths.map(path => [path, stateOf(join(root, path))]))
-  await writeFile(join(gitDir, name), JSON.stringify(states))
+  writeNote(gitDir, name, JSON.stringify(states))
 }
 
-function readStates(list: string): Record<string, string | null> {
+function readStates(gitDir: string, name: ListName): Record<string, string | null> {
   try {
-    return JSON.parse(readFileSync(list, 'utf8')) as Record<string, string | null>
+    return JSON.parse(readNote(gitDir, name)) as Record<string, string | null>
   } catch {
     // Most worktrees have no such list, and a power cut may have emptied one. All their files count as work then.
     return {}
   }
 }
 /** Returns those files on a list that haven't changed since. `root` is the worktree's folder, which may have been moved. */
-export function readNoted({ gitDir, root }: Noted, name: NoteName): Set<string> {
-  const states = Object.entries(readStates(join(gitDir, name)))
+export function readNoted({ gitDir, root }: Noted, name: ListName): Set<string> {
+  const states = Object.entries(readStates(gitDir, name))
   return new Set(states.flatMap(([path, state]) => (state === stateOf(join(root, path)) ? path : [])))
 }

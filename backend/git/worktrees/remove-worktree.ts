@@ -2,13 +2,13 @@ import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
-import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
+import { findObstacle, takeAway } from '../../folders/take-away.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
 import {
   describeUnsavedWork,
-  type Checkout,
+  type WorktreeFiles,
   findUnsavedWork,
   readUnsavedWork,
   requireMissing,
@@ -86,7 +86,7 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
     if (kept) return { kept, rest }
   } else {
     const { gitDir } = await requireRepository(path)
-    const checkout: Checkout = { place: path, gitDir, branch, projectRoot, targetBranch }
+    const checkout: WorktreeFiles = { place: path, gitDir, branch, projectRoot, targetBranch }
     const findLoss = async (place: string) =>
       onlyIfSaved ? describe(await readUnsavedWork({ ...checkout, place })) : null
     const obstacle = findObstacle(path)

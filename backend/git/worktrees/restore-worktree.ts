@@ -11,7 +11,8 @@ import { findArrivedAt, hasArrived } from './arrival.ts'
 import { listLeftCommits } from './submodule-work.ts'
 import { findEntry, forgetEntry } from './worktree-entry.ts'
 import { worktreeFolder } from './worktree-folder.ts'
-import { bringBranchHere, readPrefix, readWorktrees } from './worktrees.ts'
+import { readWorktrees } from './read-worktrees.ts'
+import { bringBranchHere, readPrefix } from './worktrees.ts'
 
 interface LostFolder {
   cwd: string

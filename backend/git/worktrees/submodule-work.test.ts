@@ -2,8 +2,7 @@ import { appendFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { quoteWord } from '@system/shells.ts'
-import { migrateWorktree, readTaskWork } from '../task-completion.ts'
+import { migrateWorktree, readTaskWork } from '../finished-work.ts'
 import { TestRepository } from '../test-repository.ts'
 import { hasWorkLeft } from './brought-work.ts'
 import { removeWorktree } from './remove-worktree.ts'
@@ -58,23 +57,43 @@ function commitIn(place: string): void {
   inTree(place, 'commit', '-qam', 'Parse dates')
 }
 
-test("a merge waits until the submodules' commits are where others find them", async () => {
+test("a merge keeps the submodules' commits in the project's copies, beside what is there", async () => {
+  app.git(
+    '-C',
+    'lib',
+    'branch',
+    'velmora/fix',
+    app.git('-C', 'lib', 'commit-tree', '-m', 'x', 'HEAD^{tree}').trim(),
+  )
+  commitIn('lib/deep')
+  commitIn('lib')
+  expect((await readTask()).missing).toBe(null)
+  expect(await remove()).toContain('1 commit of the submodule lib that exists nowhere else')
+  await merge()
+  app.git('submodule', '--quiet', 'update', '--recursive')
+  expect(app.git('-C', 'lib/deep', 'log', '-1', '--format=%s')).toBe('Parse dates\n')
+  expect(app.git('-C', 'lib', 'for-each-ref', '--format=%(subject)', 'refs/heads/velmora')).toBe(
+    'x\nParse dates\n',
+  )
+  expect(await remove()).toBe(null)
+})
+
+test("without such copies, a merge waits until the submodules' commits were pushed", async () => {
+  app.git('submodule', '--quiet', 'deinit', '--force', 'lib')
   commitIn('lib/deep')
   commitIn('lib')
   const refusal = String(await merge().catch(toErrorMessage))
   expect(refusal).toMatch(/Only this worktree has \w+ “Parse dates” in lib, \w+ “Parse dates” in lib\/deep/)
   expect((await readTask()).missing?.message).toBe(refusal)
-  expect(await remove()).toContain('1 commit of the submodule lib that exists nowhere else')
   // The person copies the command that the refusal names.
-  const [, command] = /in the worktree: (.*)\. To keep/.exec(refusal)!
+  const [, command] = /in the worktree: (.*)/.exec(refusal)!
   for (const push of command!.split(' && ')) inTree('.', ...push.split(' ').slice(1))
   await merge()
-  app.git('submodule', '--quiet', 'update', '--recursive')
-  expect(app.git('-C', 'lib/deep', 'log', '-1', '--format=%s')).toBe('Parse dates\n')
   expect(await remove()).toBe(null)
 })
 
 test('a commit that was pushed from a shallow submodule is found at its remote', async () => {
+  app.git('submodule', '--quiet', 'deinit', '--force', 'lib')
   inTree('lib', 'config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
   commitIn('lib')
   await expect(merge()).rejects.toThrow('Only this worktree has')
@@ -91,15 +110,6 @@ test('a new commit of a submodule is not brought as an uncommitted change, which
   await expect(migrateWorktree({ ...work, message: '' })).rejects.toThrow(refusal)
   const { missing } = await readTaskWork({ ...work, beganOn: 'main', paths: [] })
   expect(missing?.message).toContain(refusal)
-})
-
-test("a submodule's commits are also found if the project's copy of it has them", async () => {
-  commitIn('lib')
-  await expect(merge()).rejects.toThrow(`push to ${quoteWord(join(app.cwd, 'lib'))} instead of origin`)
-  inTree('lib', 'push', '-q', join(app.cwd, 'lib'), 'HEAD:refs/heads/dates')
-  await merge()
-  app.git('submodule', '--quiet', 'update')
-  expect(await remove()).toBe(null)
 })
 
 test('what a build leaves in a submodule is no change to merge', async () => {

@@ -5,7 +5,8 @@ import type { Failure } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
-import { WITHOUT_QUESTIONS } from '../remote-names.ts'
+import { findFreeBranch } from '../branch-names.ts'
+import { runFetch, WITHOUT_QUESTIONS } from '../remote-names.ts'
 import { exactPath, findCommits, requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
@@ -183,23 +184,33 @@ async function notePushed({ place, run }: Submodule, commit: string): Promise<bo
   return true
 }
 
-interface OwnCommits {
-  path: string
+interface OwnCommits extends Pick<Submodule, 'path' | 'gitDir'> {
   count: number
+  /** Id of the last one. */
+  tip: string
   /** Short id and subject of the last one. */
   last: string
+  /** The project's own copy of the submodule. Null if its files aren't there. */
+  copy: string | null
+}
+interface MergedFrom {
+  worktreePath: string
+  /** The branch or commit into which the worktree is merged. */
+  target: string
+  projectCwd: string
 }
 /** Finds the submodules whose commits a merge would name, though only the worktree has them. */
 async function findUnshared(
-  root: string,
   submodules: readonly Submodule[],
-  { base, projectRoot }: { base: string; projectRoot: string },
+  { projectCwd, target, worktreePath: root }: MergedFrom,
 ): Promise<OwnCommits[]> {
+  const { root: projectRoot } = await requireRepository(projectCwd)
+  const base = (await runGit(root, ['merge-base', target, 'HEAD'], { goodCodes: [1] })).trim() || target
   const unshared: OwnCommits[] = []
   /** Paths of submodules that are still at the commit at which the work began. */
   const unchanged: string[] = []
   for (const submodule of submodules) {
-    const { commit, head, path, run } = submodule
+    const { commit, gitDir, head, path, run } = submodule
     const read = ['rev-parse', '--verify', '--quiet', `${base}:${path}`]
     const before = (await runGit(root, read, { goodCodes: [1, 128] })).trim()
     const isWithin = unchanged.some(outer => path.startsWith(`${outer}/`))
@@ -208,30 +219,44 @@ async function findUnshared(
       continue
     }
     const own = await listOwnCommits(submodule, [head, commit], projectRoot)
-    if (!own.length || (await notePushed(submodule, own[0]!))) continue
-    const last = (await run(['log', '-1', '--no-show-signature', '--format=%h “%s”', own[0]!])).trim()
-    unshared.push({ path, count: own.length, last })
+    const [tip] = own
+    if (!tip || (await notePushed(submodule, tip))) continue
+    const last = (await run(['log', '-1', '--no-show-signature', '--format=%h “%s”', tip])).trim()
+    const copy = join(projectRoot, path)
+    const hasCopy = existsSync(join(copy, '.git'))
+    unshared.push({ path, gitDir, count: own.length, tip, last, copy: hasCopy ? copy : null })
   }
   return unshared
 }
+async function listIn(root: string): Promise<Submodule[]> {
+  const { gitDir } = await requireRepository(root)
+  return await listSubmodules(root, runInWorktree(root, gitDir))
+}
 
 /**
- * Explains why a merge would lack work that was done in the submodules of a worktree. Null if it lacks none. The merge only names
- * the submodules' commits. If no one else has these, nobody could check out what was merged.
+ * Fetches the commits of a worktree's submodules into the project's copies of these. A merge only names such commits, and they would be
+ * lost with the worktree.
  */
-export async function findMissingInSubmodules(
-  worktreePath: string,
-  target: string,
-  projectCwd: string,
-): Promise<Failure | null> {
-  const { gitDir, root } = await requireRepository(worktreePath)
-  const submodules = await listSubmodules(root, runInWorktree(root, gitDir))
+export async function bringSubmoduleWork(merged: MergedFrom): Promise<void> {
+  const submodules = await listIn(merged.worktreePath)
+  if (!submodules.length) return
+  const branch = (await currentBranch(merged.worktreePath)) ?? 'work'
+  for (const { copy, gitDir, tip } of await findUnshared(submodules, merged)) {
+    if (!copy) continue
+    const fetch = (name: string) => runFetch(copy, ['--no-tags', '--', gitDir, `${tip}:refs/heads/${name}`])
+    // The branch may have other commits there, which stay.
+    await fetch(branch).catch(async () => fetch(await findFreeBranch(copy, branch)))
+  }
+}
+
+/** Explains why a merge would lack work that was done in the submodules of a worktree. Null if it lacks none. */
+export async function findMissingInSubmodules(merged: MergedFrom): Promise<Failure | null> {
+  const { worktreePath: root } = merged
+  const submodules = await listIn(root)
   if (!submodules.length) return null
   const changed = await findChangedInside(root, submodules)
   if (changed.length) return { message: describeChangedInside(changed), reason: 'needsTerminal' }
-  const { root: projectRoot } = await requireRepository(projectCwd)
-  const base = (await runGit(root, ['merge-base', target, 'HEAD'], { goodCodes: [1] })).trim() || target
-  const unshared = await findUnshared(root, submodules, { base, projectRoot })
+  const unshared = (await findUnshared(submodules, merged)).filter(({ copy }) => !copy)
   if (!unshared.length) return null
   const branch = (await currentBranch(root)) ?? 'work'
   const only = unshared.map(
@@ -239,19 +264,15 @@ export async function findMissingInSubmodules(
       `${count > 1 ? `${pluralizeCount(count, 'commit')} up to ` : ''}${last} in ${path}`,
   )
   // Commits of an inner submodule are pushed before those that name them.
-  const pushes = unshared.toReversed().map(({ last, path }) => {
-    const [id = ''] = last.split(' ')
-    return ['git', '-C', path, 'push', 'origin', `${id}:refs/heads/${branch}`].map(quoteShellWord).join(' ')
-  })
-  const copies = unshared
-    .map(({ path }) => join(projectRoot, path))
-    .filter(copy => existsSync(join(copy, '.git')))
-  // Many people may not push to a library of others.
-  const orHere = copies.length
-    ? `. To keep it on this computer, push to ${nameFew(copies.map(quoteShellWord))} instead of origin`
-    : ''
+  const pushes = unshared
+    .toReversed()
+    .map(({ path, tip }) =>
+      ['git', '-C', path, 'push', 'origin', `${tip.slice(0, 10)}:refs/heads/${branch}`]
+        .map(quoteShellWord)
+        .join(' '),
+    )
   return {
-    message: `Only this worktree has ${nameFew(only)}. After a merge, nobody else could fetch that. Push it first, in the worktree: ${pushes.join(' && ')}${orHere}`,
+    message: `Only this worktree has ${nameFew(only)}, and the project has no copy of the submodule that could keep it. Push it first, in the worktree: ${pushes.join(' && ')}`,
     reason: 'needsTerminal',
   }
 }

@@ -3,9 +3,9 @@ import { isOwnBranch } from '@shared/project-envs.ts'
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { findProgramIn } from '../../disk-space/folder-use.ts'
-import { listOnlyHere } from '../../disk-space/only-here.ts'
-import { surveyFolder } from '../../disk-space/survey-folder.ts'
+import { findProgramIn } from '../../folders/folder-use.ts'
+import { listOnlyHere } from './only-here.ts'
+import { surveyFolder } from '../../folders/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
@@ -115,7 +115,7 @@ interface NestedWork extends Pick<UnsavedWork, 'ignored' | 'repositories' | 'sub
 }
 /** Finds the work in all repositories within a worktree. What isn't a submodule, or can't be read, counts as a whole. */
 async function readNested(
-  { gitDir, place, projectRoot }: Pick<Checkout, 'gitDir' | 'place' | 'projectRoot'>,
+  { gitDir, place, projectRoot }: Pick<WorktreeFiles, 'gitDir' | 'place' | 'projectRoot'>,
   run: RunIn,
 ): Promise<NestedWork> {
   const others = new Set(surveyFolder(place).repositories.map(path => path.slice(place.length + 1)))
@@ -140,7 +140,7 @@ async function findWorker(place: string): Promise<string | null> {
   return findProgramIn(place)
 }
 
-export interface Checkout {
+export interface WorktreeFiles {
   /** Current folder of the worktree's files. It was renamed if the removal has begun. */
   place: string
   gitDir: string
@@ -155,7 +155,7 @@ export async function readUnsavedWork({
   branch,
   projectRoot,
   targetBranch,
-}: Checkout): Promise<UnsavedWork> {
+}: WorktreeFiles): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
   const [status, filtered, isHiding, isPutAside, commits, nested, program] = await Promise.all([
     run(['status', ...STATUS]),
@@ -168,7 +168,7 @@ export async function readUnsavedWork({
     readNested({ gitDir, place, projectRoot }, run),
     findWorker(place),
   ])
-  const first = readNoted({ gitDir, root: place }, 'orvo-first-files')
+  const first = readNoted({ gitDir, root: place }, 'firstFiles')
   const others = new Set(nested.repositories.map(path => `?? ${path}/`))
   const entries = listStatus(status, nested.present).filter(
     entry => !first.has(entry.slice(3)) && !others.has(entry),

@@ -1,17 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isWriteRefusal } from '../../storage/explain-failure.ts'
 import type { Documents } from '../../storage/documents.ts'
-import { followFile, readText } from '../branch-of-folder.ts'
+import { followFile } from '../branch-of-folder.ts'
+import { readNote, writeNote } from '../notes.ts'
 import { findCheckout, findWorktreeLoss } from '../trust.ts'
 
-/**
- * File with a worktree's identity, beside git's own records of the worktree. Git deletes it with them, and keeps it when the
- * repository moves.
- */
-const FILE = 'orvo-identity'
 /** Kind of records with the worktree in which a thread or task works, by the thread's or task's id. */
 export const HOME = 'home-worktree'
 
@@ -26,11 +21,10 @@ export interface Worker {
 }
 
 /** Finds the worktree that contains a folder. Null in a repository's main checkout. */
-function findWorktreeOf(folder: string): { path: string; file: string; identity: string } | null {
+function findWorktreeOf(folder: string): { path: string; gitDir: string; identity: string } | null {
   const { gitDir, link } = findCheckout(folder) ?? {}
   if (!gitDir || !link || gitDir === link || followFile(gitDir, 'gitdir') !== link) return null
-  const file = join(gitDir, FILE)
-  return { path: dirname(link), file, identity: readText(file) }
+  return { path: dirname(link), gitDir, identity: readNote(gitDir, 'identity') }
 }
 
 /**
@@ -40,12 +34,11 @@ function findWorktreeOf(folder: string): { path: string; file: string; identity:
 export function settleIn(documents: Documents, { id, folder }: Worker, inPlaceOfFormer = false): void {
   const worktree = findWorktreeOf(folder)
   if (!worktree) return
-  const { path, file } = worktree
+  const { path, gitDir } = worktree
   const former = inPlaceOfFormer && documents.get<Home>(HOME, id)?.identity
   const identity = former || worktree.identity || randomUUID()
   try {
-    // Reaches the disk before the record does. After a power cut, an empty file would mean another worktree.
-    if (identity !== worktree.identity) writeFileSync(file, identity, { flush: true })
+    if (identity !== worktree.identity) writeNote(gitDir, 'identity', identity)
     documents.put(HOME, id, { path, identity } satisfies Home)
   } catch (error) {
     // On a full disk, work can still begin. The worktree is remembered the next time.

@@ -20,7 +20,7 @@ import { captureState } from './capture-state.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { findWayAhead, leaveArrivedCommits, tryAhead } from './renew-worktree.ts'
 import { listCommittable, listUnmeant } from '../submodules.ts'
-import { findMissingInSubmodules } from './submodule-work.ts'
+import { bringSubmoduleWork, findMissingInSubmodules } from './submodule-work.ts'
 import { readFilesSince, readGitStatus } from './worktree-changes.ts'
 import { findBranchStart, findWorktree, type Worktree } from './worktrees.ts'
 
@@ -53,10 +53,12 @@ export async function findMissingWork(
       message: `The worktree has a ${NAMES[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
-  const inSubmodules = await findMissingInSubmodules(root, target, projectCwd)
+  const inSubmodules = await findMissingInSubmodules({ worktreePath: root, target, projectCwd })
   if (inSubmodules) return inSubmodules
   const current = await currentBranch(root)
   const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
+  // Nothing can be missing of the branch that is checked out.
+  if (current && own === `refs/heads/${current}`) return null
   const tip = own && (await findCommit(root, own))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
   // After a squash merge, the commits themselves are missing, but merging them again would change nothing.
@@ -77,14 +79,14 @@ export async function findMissingWork(
  * amending, resetting or rebasing it after the worktree was created. Null if there are none. A commit also returns if only its
  * message was changed.
  */
-export async function findTakenBack(
+export async function findRemovedStart(
   worktreePath: string,
   targetBranch: string,
   target: string,
 ): Promise<Failure | null> {
   const repository = await requireRepository(worktreePath)
   const { root } = repository
-  const start = await readStart(repository)
+  const start = readStart(repository)
   if (start?.branch !== targetBranch) return null
   // After a rebase in the worktree, its work no longer contains the start.
   const kept = (await runGit(root, ['merge-base', start.commit, 'HEAD'], { goodCodes: [1, 128] })).trim()
@@ -97,11 +99,11 @@ export async function findTakenBack(
   }
 }
 
-async function requireTarget(cwd: string, name: string): Promise<string> {
-  const branch = name.replace(/^refs\/heads\//, '')
-  if (!branch || branch.startsWith('-') || !(await findCommit(cwd, `refs/heads/${branch}`)))
-    throw new GitError(`There is no branch ${branch} to merge into.`)
-  return branch
+async function requireTarget(cwd: string, name: string): Promise<{ target: string; before: string }> {
+  const target = name.replace(/^refs\/heads\//, '')
+  const before = target && !target.startsWith('-') ? await findCommit(cwd, `refs/heads/${target}`) : null
+  if (!before) throw new GitError(`There is no branch ${target} to merge into.`)
+  return { target, before }
 }
 
 export interface WorktreeMerge {
@@ -111,12 +113,12 @@ export interface WorktreeMerge {
 }
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
-  const [branch] = await Promise.all([
+  const [{ target }] = await Promise.all([
     requireTarget(projectCwd, merge.targetBranch),
     findWorktree(projectCwd, worktreePath),
   ])
   const head = await requireCommit(worktreePath, 'HEAD')
-  const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
+  const { left, since } = await findArrival({ cwd: projectCwd, head, target })
   const [files, unmeant, commits] = await Promise.all([
     readFilesSince(worktreePath, since),
     readGitStatus({ root: worktreePath }, 'all').then(({ entries }) => listUnmeant(worktreePath, entries)),
@@ -200,9 +202,8 @@ const prepareMerge = async (request: WrittenMerge) =>
 async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const { projectCwd, worktreePath, message, only, shown, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
-  const target = await requireTarget(projectCwd, request.targetBranch)
+  const { before, target } = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
-  const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
   const status = await readGitStatus({ root: worktreePath }, 'all')
@@ -210,7 +211,7 @@ async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const state = await captureState(worktreePath, { objects, status })
   // After a squash merge, or a merge at the remote, another merge would add the same commits a second time.
   if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
-  const returning = await findTakenBack(worktreePath, target, before)
+  const returning = await findRemovedStart(worktreePath, target, before)
   if (returning) throw new GitError(returning.message, returning.reason)
   const ahead = await findWayAhead({ cwd: worktreePath, targetBranch: target })
   const merged = ahead?.at ? await tryAhead(worktreePath, ahead, state, objects) : state
@@ -288,6 +289,7 @@ async function moveTarget({ projectCwd, worktreePath }: WorktreeMerge, plan: Pla
   if (isBehind) await leaveArrivedCommits({ cwd: worktreePath, targetBranch: target })
   const head = await requireCommit(worktreePath, 'HEAD')
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
+  await bringSubmoduleWork({ worktreePath, target: before, projectCwd })
   // The merge message stays in the history, so it names branches without the prefix that Orvo gives them.
   const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
   const message = mergeMessage || `Merge ${name} into ${branchLabel(target)}`

@@ -17,19 +17,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkoutReference } from '../branches.ts'
 import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
+import { parseWorktrees } from './read-worktrees.ts'
 import { worktreeFolder } from './worktree-folder.ts'
 import { leaveArrivedCommits, renewWorktree } from './renew-worktree.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { hasWorkLeft } from './brought-work.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import {
-  addWorktree,
-  findGoneTargets,
-  isDirty,
-  listWorktrees,
-  parseWorktrees,
-  repairWorktrees,
-} from './worktrees.ts'
+import { addWorktree, findGoneTargets, isDirty, listWorktrees, repairWorktrees } from './worktrees.ts'
 
 let folder: string
 let cwd: string

@@ -1,10 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { mkdir, rmdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { getRelativePath } from '@shared/paths.ts'
 import { OWN_BRANCHES, rebasePath } from '@shared/project-envs.ts'
-import { inRealFolder, isSamePlace, toRealPath } from '@system/places.ts'
-import { whenAnswering } from '../../answering-folders.ts'
+import { isSamePlace, toRealPath } from '@system/places.ts'
 import { findMovedFolder } from '../../find-moved-folder.ts'
 import { findBranchHolder } from '../branch-holders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
@@ -14,18 +13,14 @@ import { findCommit, requireRepository } from '../repository.ts'
 import { GitError } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
 import { findTakenBack } from '../taken-back.ts'
-import { findCheckout, keepTrust } from '../trust.ts'
+import { keepTrust } from '../trust.ts'
 import { noteStart } from './own-branch.ts'
+import { type ListedWorktree, readWorktrees } from './read-worktrees.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { worktreeFolder } from './worktree-folder.ts'
 
-export interface Worktree {
-  path: string
-  branch: string | null
-  /** Id of the commit that is checked out. Before the first commit, git writes zeros. */
-  head: string
+export interface Worktree extends ListedWorktree {
   dirty: boolean
-  prunable: boolean
   /** Submodules that have their files in the project's folder, but not in this one. */
   emptySubmodules?: string[]
   /**
@@ -33,45 +28,6 @@ export interface Worktree {
    * repository.
    */
   folder: string
-}
-
-/** Parses the output of `git worktree list --porcelain -z`. */
-export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
-  return output
-    .split('\0\0')
-    .filter(Boolean)
-    .map(entry => {
-      const lines = entry.split('\0')
-      const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
-      return {
-        path: find('worktree') ?? '',
-        branch: find('branch')?.replace('refs/heads/', '') ?? null,
-        head: find('HEAD') ?? '',
-        prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),
-      }
-    })
-}
-
-/** Lists all checkouts of a repository. The main one comes first. */
-export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
-  const args = ['worktree', 'list', '--porcelain']
-  const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
-    if (error.reason !== 'tooOld') throw error
-    return (await runGit(cwd, args)).replaceAll('\n', '\0')
-  })
-  const { commonDir, gitDir, root } = await requireRepository(cwd)
-  const listed = parseWorktrees(output)
-  await Promise.all(listed.map(({ path }) => whenAnswering(path)))
-  // Git writes down a worktree's path once, and a link may lead there since its folder was moved.
-  const worktrees = listed.map(worktree => ({ ...worktree, path: inRealFolder(worktree.path) }))
-  // For a submodule, or after `git init --separate-git-dir`, git lists its own folder in place of the main checkout.
-  if (gitDir === commonDir && worktrees[0]) worktrees[0].path = root
-  // In a copied repository, git still lists the worktrees of the original. Deleting one would delete the original's work.
-  return worktrees.filter(({ path }) => {
-    if (!existsSync(join(path, '.git'))) return true
-    const checkout = findCheckout(path)
-    return checkout !== null && isPathInside(checkout.gitDir, commonDir)
-  })
 }
 
 export const isDirty = async ({ cwd }: { cwd: string }): Promise<boolean> =>
@@ -261,16 +217,17 @@ export async function addWorktree({
   const wanted = known ?? start
   // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
-  const source = known || asked ? null : isBranch ? wanted : start === null && (await currentBranch(cwd))
-  const { newer, apartFrom } = source ? await findBranchStart(cwd, source) : { newer: asked, apartFrom: null }
-  const from = (!known && newer) || (isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD'))
-  const commit = await findCommit(cwd, from)
-  if (!commit)
+  const place = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
+  const here = await findCommit(cwd, place)
+  if (!here)
     throw new GitError(
       start
         ? `There is no branch ${start}.`
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
+  const local = isBranch ? wanted : start === null ? await currentBranch(cwd) : null
+  const { newer, apartFrom } =
+    local && !known && !asked ? await findBranchStart(cwd, local) : { newer: asked, apartFrom: null }
   // An existing branch that the worktree checks out can't be merged back into itself.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
@@ -279,7 +236,8 @@ export async function addWorktree({
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   await mkdir(parent, { recursive: true })
-  const isFreeFolder = (path: string) => !existsSync(path) && !remembered.includes(basename(path))
+  const others = remembered.filter(folder => folder !== former)
+  const isFreeFolder = (path: string) => !existsSync(path) && !others.includes(basename(path))
   let number = ''
   const isTaken = () =>
     (!known && taken.has(OWN_BRANCHES + name + number)) ||
@@ -295,7 +253,7 @@ export async function addWorktree({
   await addWorktreeFolder(
     cwd,
     path,
-    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
+    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, newer ?? place],
   ).catch(async (error: unknown) => {
     // Only removes the folder if it is still empty.
     await rmdir(path).catch(() => {})
@@ -303,6 +261,7 @@ export async function addWorktree({
   })
   // A commit that is only at the remote was never in the local base branch, so it can't have been removed there either.
   const isOfBase = !newer || newer === (await findCommit(cwd, `refs/heads/${base}`))
+  const commit = (!known && newer) || here
   if (!known) await noteStart(path, { commit, branch: isOfBase ? base : null })
   return {
     path,

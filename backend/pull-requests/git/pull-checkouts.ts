@@ -19,7 +19,7 @@ import { runGit } from '../../git/run-git.ts'
 import { isSameAddress } from '../../git/remote-address.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
 import { beginOperation, takeBackBegun } from '../../git/undo-operation.ts'
-import { readWorktrees } from '../../git/worktrees/worktrees.ts'
+import { readWorktrees } from '../../git/worktrees/read-worktrees.ts'
 import { worktreeFolder } from '../../git/worktrees/worktree-folder.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 

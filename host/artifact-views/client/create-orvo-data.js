@@ -62,6 +62,17 @@ export default function createOrvoData(scope, createStream) {
     const path = `collections/${encodeURIComponent(name)}`
     const docPath = id => `${path}/docs/${encodeURIComponent(id)}`
     const query = input => callJson('POST', `${path}/query`, normalizeQuery(input))
+    /** Reads all pages of the results, unless the query has a limit itself. */
+    async function queryAll(input = {}) {
+      const docs = []
+      let after = input.after
+      do {
+        const page = await query({ ...input, after })
+        docs.push(...page.docs)
+        after = page.next ?? undefined
+      } while (after !== undefined && input.limit === undefined)
+      return docs
+    }
     return {
       add: data => callJson('POST', `${path}/docs`, data),
       set: (id, data) => callJson('PUT', docPath(id), data),
@@ -93,7 +104,7 @@ export default function createOrvoData(scope, createStream) {
         async function refetch() {
           const own = ++newest
           try {
-            const { docs } = await query(input)
+            const docs = await queryAll(input)
             if (isActive && own === newest) callback(docs)
           } catch (error) {
             if (isActive) scope.console.error('[orvo] live query failed', error)

@@ -64,6 +64,19 @@ export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
   })
 }
 
+/** Whether a text field holds what the person has entered. Searches are left out, as nobody misses their words. */
+export function holdsEntry(): boolean {
+  const { entered, isUntouched, list, read } = (globalThis as PageWithFields).orvoFields!
+  return list().some(({ field }) => {
+    const isText =
+      field.isContentEditable || field.matches('textarea, input:not([type=search], [role=searchbox])')
+    const value = isText && entered.has(field) && read(field)
+    return (
+      typeof value === 'string' && value.trim() !== '' && (field.isContentEditable || !isUntouched(field))
+    )
+  })
+}
+
 /**
  * Restores what was entered in fields that still exist and are otherwise unchanged. Waits a moment, as some fields are rendered
  * after loading.

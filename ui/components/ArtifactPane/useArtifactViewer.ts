@@ -40,16 +40,18 @@ export function useArtifactViewer(
   const error = ref<string | null>(null)
   /** Identifies the running attempt to open the page. A result of another attempt is dropped. */
   let opening: symbol | null = null
+  /** Identifies the last reload. If that has ended a page that hung, the reload before it fails, which no longer matters. */
+  let reloading: symbol | null = null
 
   async function reload(): Promise<void> {
     if (!ready.value) return open()
     if (!isVisible.value || !api) return
     error.value = null
-    const id = browserId()
+    const own = (reloading = Symbol())
     try {
-      await reloadArtifactPage(api, id)
+      await reloadArtifactPage(api, browserId())
     } catch (failure) {
-      if (id === browserId()) error.value = toErrorMessage(failure)
+      if (reloading === own) error.value = toErrorMessage(failure)
     }
   }
   async function open(): Promise<void> {
@@ -77,7 +79,7 @@ export function useArtifactViewer(
     () => [artifactId(), browserId()] as const,
     (_, [, before]) => {
       disposeBrowserView(before)
-      opening = null
+      opening = reloading = null
       ready.value = false
       error.value = null
     },

@@ -20,7 +20,7 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
       port.start()
     },
   }
-  const invalidate = vi.fn()
+  const [invalidate, noteError] = [vi.fn(), vi.fn()]
   const bridge = createExtensionFrameBridge({
     frame: () => ({ contentWindow: target }) as unknown as FrameElement,
     context: () => context,
@@ -34,11 +34,19 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
     openLink: async () => {},
     setup: async method => method,
     invalidate,
+    noteError,
     onReady: () => {},
   })
   open.push(bridge)
   bridge.onLoad()
-  return { bridge, invalidate, received, send: (message: unknown) => port.postMessage(message) }
+  return {
+    bridge,
+    invalidate,
+    noteError,
+    target,
+    received,
+    send: (message: unknown) => port.postMessage(message),
+  }
 }
 /** Waits for some turns of the event loop. A fixed time could be too short on a busy machine. */
 async function settle(): Promise<void> {
@@ -132,4 +140,18 @@ test('a setup page can call setup methods', async () => {
     { type: 'reply', id: 1, value: 'beginSetup' },
     { type: 'reply', id: 2, error: 'UnknownMethod' },
   ])
+})
+
+test("errors of the frame's scripts are noted, but not what another page calls one", () => {
+  const { bridge, noteError, target } = connect()
+  const tell = (source: unknown, message: string) => {
+    const event = new MessageEvent('message', { data: { type: 'orvo:error', message } })
+    Object.defineProperty(event, 'source', { value: source })
+    dispatchEvent(event)
+  }
+  tell(target, 'x is not defined')
+  tell(window, 'Other')
+  bridge.dispose()
+  tell(target, 'Late')
+  expect(noteError.mock.calls).toEqual([['x is not defined']])
 })

@@ -1,4 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
   type ExtensionFrameCall,
   type ExtensionFrameContext,
@@ -25,6 +26,8 @@ export interface ExtensionFrameBridgeOptions {
   openLink: (url: string) => Promise<void>
   setup?: (method: SetupMethod, args: unknown) => Promise<unknown>
   invalidate: (reason: string) => void
+  /** Called with each error that a script of the frame doesn't handle. */
+  noteError: (message: string) => void
   onReady: () => void
 }
 export interface ExtensionFrameBridge {
@@ -60,6 +63,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
     if (isClosed) return
     send({ type: 'closed', reason })
     isClosed = true
+    removeEventListener('message', hearError)
     clearTimeout(timer)
     port?.close()
     running.clear()
@@ -149,6 +153,15 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
       if (method === 'getTheme') markReady()
     }
   }
+
+  /** Errors don't come through the channel, because the first ones may occur before it is open. */
+  function hearError({ data, source }: MessageEvent<unknown>): void {
+    if (!isPlainRecord(data) || data.type !== 'orvo:error' || typeof data.message !== 'string') return
+    if (source !== options.frame()?.contentWindow || isClosed) return
+    if (isFlood(1)) fail('TooManyRequests')
+    else options.noteError(data.message)
+  }
+  addEventListener('message', hearError)
 
   return {
     onLoad() {

@@ -35,6 +35,9 @@ export async function openApprovedLink(token: string, url: string): Promise<void
   const approved = await invokeBackend('extensions_frame_link', { token, url })
   await getActivePlatformAdapter().opener.openExternalUrl(approved)
 }
+export function noteFrameError(token: string, message: string): void {
+  invokeBackend('extensions_frame_error', { token, message }).catch(() => {})
+}
 export function closeExtensionFrame(token: string): void {
   invokeBackend('extensions_frame_close', { token }).catch(() => {})
 }
@@ -73,6 +76,7 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
         invokeBackend('extensions_frame_request', { token, id, value, ...(projectId && { projectId }) }),
       openLink: url => openApprovedLink(token, url),
       invalidate: close,
+      noteError: message => noteFrameError(token, message),
       onReady: () => (ready.value = true),
     })
   }

@@ -125,7 +125,9 @@ it('counts runs that started or ended while the list of runs was loading', async
   const questions: string[] = []
   setConfirmationPresenter(({ title }) => Promise.resolve(questions.push(title) === 0))
   await store.deleteAutomation(stored.id)
-  expect([questions, backend.countCalls('delete_automation')]).toEqual([['Delete “Nightly”?'], 0])
+  expect(await store.fireAutomationTrigger(stored.id, 'start')).toBe(false)
+  expect(questions).toEqual(['Delete “Nightly”?', '“Nightly” still runs'])
+  expect(backend.countCalls('delete_automation') + backend.countCalls('fire_automation_trigger')).toBe(0)
 })
 
 it('the tab of a deleted automation stays until undo is no longer possible', async () => {

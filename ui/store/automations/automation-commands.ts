@@ -8,6 +8,7 @@ import { createAutomationBinding } from '@shared/workspace/pane-binding-factorie
 import { findWorkingFolder } from '@shared/workspace/tab-answers.ts'
 import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
 import { hasBackend, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import { isDoneByItself } from '@/platform/hand.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
@@ -142,6 +143,17 @@ export function createAutomationCommands(
     })
   }
 
+  /** Asks before an automation is started that still runs. Both runs would change the same files. */
+  async function mayRunTwice(automationId: string): Promise<boolean> {
+    const answer = await askConfirmation({
+      title: `“${find(automationId)?.name}” still runs`,
+      description: 'A second run would work in the same folder at the same time.',
+      confirmLabel: 'Run it again',
+      confirmColor: 'warning',
+    })
+    return answer === true
+  }
+
   /** Returns the project of the active tab's first pane with a working folder, as a tab may show several projects. */
   function findProjectForNewAutomation(): Project | null {
     const tab = store.activeTab.value
@@ -233,10 +245,13 @@ export function createAutomationCommands(
         },
       })
     },
-    fireAutomationTrigger(automationId, triggerNodeId, options) {
+    async fireAutomationTrigger(automationId, triggerNodeId, options) {
+      const isAsked = !options?.strict && !isDoneByItself()
+      if (isAsked && store.isAutomationRunning(automationId) && !(await mayRunTwice(automationId)))
+        return false
       const fire = () =>
         invokeBackend('fire_automation_trigger', { automationId, triggerNodeId, focus: true })
-      return attempt(fire, options)
+      return await attempt(fire, options)
     },
   }
 }

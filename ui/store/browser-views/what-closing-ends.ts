@@ -1,4 +1,4 @@
-import { type PageDownload, WANTS_TO_STAY } from '@shared/browser-views.ts'
+import { type BrowserViewAction, type PageDownload, WANTS_TO_STAY } from '@shared/browser-views.ts'
 import { browserViewDownloads, browserViewStates, getBrowserViewApi } from './browser-views.ts'
 
 /** Time limit for a page's answer. A page that hangs has none. */
@@ -10,7 +10,7 @@ export const outlivesPane = (browserId: string): boolean => browserViewStates.ge
 export const listRunningDownloads = (): PageDownload[] =>
   [...browserViewDownloads.values()].flat().filter(({ state }) => state === 'running')
 
-/** Lists web pages with unsaved changes, also those of closed panes. With `among`, only these pages are asked. */
+/** Lists web pages with unsaved changes or a half-written entry, also those of closed panes. With `among`, only these pages are asked. */
 export async function listPagesAtRisk(among?: ReadonlySet<string>): Promise<string[]> {
   const api = getBrowserViewApi()
   if (!api) return []
@@ -18,9 +18,13 @@ export async function listPagesAtRisk(among?: ReadonlySet<string>): Promise<stri
     [...browserViewStates.values()].map(async ({ browserId, title, url }) => {
       if (among && !among.has(browserId)) return []
       const late = new Promise<boolean>(resolve => setTimeout(resolve, ASK_MS, false))
-      const asked = api.act(browserId, { type: 'evaluate', expression: WANTS_TO_STAY }).then(
-        ({ value }) => value === true,
-        () => false,
+      const tell = (action: BrowserViewAction) =>
+        api.act(browserId, action).then(
+          ({ value }) => value === true,
+          () => false,
+        )
+      const asked = tell({ type: 'evaluate', expression: WANTS_TO_STAY }).then(
+        isSo => isSo || tell({ type: 'holdsEntry' }),
       )
       return (await Promise.race([asked, late])) ? `Unsaved changes in the page “${title || url}”` : []
     }),

@@ -11,27 +11,42 @@ import { hasOrders } from './orders-in-turn.ts'
 /** Longer titles of threads are cut off, so that the rest of the sentence stays readable. */
 const MAX_NAME = 32
 
+/** Returns a function that tells if a folder lies in the checkout of a project or worktree, and so changes with its branch. */
+function findCheckout(projectId: string, worktreePath: string | null): (folder: string) => boolean {
+  const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
+  // If the project is a subfolder of its repository, a checkout changes the files outside of it, too.
+  const roots = worktreePath
+    ? [worktreePath]
+    : [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
+  return folder =>
+    roots.some(
+      root =>
+        root &&
+        isPathInside(folder, root) &&
+        !state.git.linkedWorktrees[projectId]?.some(
+          ({ path }) => path.length > root.length && isPathInside(folder, path),
+        ),
+    )
+}
+/** Returns a sentence that names a running automation which commits or pushes the branch of a folder. Null if there is none. */
+function describeAutomationAtWork(projectId: string, worktreePath: string | null): string | null {
+  const { automationRuns, data } = useVelmora().state
+  const isWithin = findCheckout(projectId, worktreePath)
+  const run = Object.values(automationRuns.whole).find(
+    ({ gitFolders, status }) => status === 'running' && gitFolders?.some(isWithin),
+  )
+  const name = run && data.automations.find(({ id }) => id === run.automationId)?.name
+  return name ? `The automation “${name}” commits or pushes here, and would fail on another branch.` : null
+}
+
 /** Returns the names of threads whose agents are working in this folder or worktree. Null if there are none. */
 function nameAgentsAtWork(
   projectId: string,
   worktreePath: string | null,
   place = 'in this folder',
 ): string | null {
-  const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
-  // If the project is a subfolder of its repository, a checkout changes the files outside of it, too.
-  const folders = worktreePath
-    ? [worktreePath]
-    : [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
-  const isWithin = (cwd: string) =>
-    folders.some(
-      folder =>
-        folder &&
-        isPathInside(cwd, folder) &&
-        !state.git.linkedWorktrees[projectId]?.some(
-          ({ path }) => path.length > folder.length && isPathInside(cwd, path),
-        ),
-    )
-  const [first, second, ...others] = Object.values(state.aiThreadSummaries)
+  const isWithin = findCheckout(projectId, worktreePath)
+  const [first, second, ...others] = Object.values(useVelmora().state.aiThreadSummaries)
     .filter(({ busy, cwd }) => busy && isWithin(cwd))
     .map(thread => `“${truncateAtWord(startedThreadTitle(thread) ?? thread.title, MAX_NAME)}”`)
   if (!second) return first ? `${first} works ${place}` : null
@@ -109,6 +124,8 @@ export async function mayMoveCheckout(
     reason?: string | null
     /** More information for the question, for example about files. Unlike `reason`, it isn't about lost commits. */
     note?: string | null
+    /** Whether another branch or commit is checked out. Running automations that commit here would then fail. */
+    switches?: boolean
     /** The worktree that changes, if it isn't the project's own folder, and its name in the question. */
     at?: [worktreePath: string | null, place: string]
     /** Predicts the conflicts. Resolves to null if git would refuse the command or has nothing to do. */
@@ -117,8 +134,9 @@ export async function mayMoveCheckout(
     foreseen?: Foreseen
   },
 ): Promise<boolean> {
-  const { title, confirmLabel, foresee, goesOn, note, reason, at = [] } = question
-  const said = [reason, note, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean)
+  const { title, confirmLabel, foresee, goesOn, note, reason, switches, at = [] } = question
+  const automation = switches ? describeAutomationAtWork(projectId, at[0] ?? null) : null
+  const said = [reason, note, describeAgentAtWork(projectId, goesOn, ...at), automation].filter(Boolean)
   if (!said.length) return true
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
   const foreseen = question.foreseen ?? (await lookAhead(cwd, foresee))

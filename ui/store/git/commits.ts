@@ -62,7 +62,7 @@ export interface GitCommits {
   pullGitWorktree: WorktreeCommand<
     Pick<GitExchange, 'asked' | 'news' | 'withMerge'> & { branch?: string | null; withRebase?: boolean }
   >
-  pushGitWorktree: WorktreeCommand
+  pushGitWorktree: WorktreeCommand<{ branch?: string | null }>
 }
 type WorktreeCommand<T = unknown> = (
   projectId: string,
@@ -169,9 +169,9 @@ export function createGitCommits(
       const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, request))
       return inWorktree(projectId, cwd, send, rethrow)
     },
-    pushGitWorktree(projectId, cwd, { rethrow, bringsBack } = {}) {
-      const send = () =>
-        whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_worktree', { cwd, bringsBack }))
+    pushGitWorktree(projectId, cwd, { rethrow, branch, bringsBack } = {}) {
+      const request = { cwd, limit: gitRecentCommitLimit(context), branch, bringsBack }
+      const send = () => whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_repository', request))
       return inWorktree(projectId, cwd, send, rethrow, pushingWorktreeKeys)
     },
   }

@@ -25,7 +25,8 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const { pushWorktree } = useGitActions()
-  backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Others were faster', 'pullFirst'))
+  backend.answers.push_git_repository = () =>
+    Promise.reject(new KnownError('Others were faster', 'pullFirst'))
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Push failed'])
   // The failure is also recorded for the git pane, for a person who missed the toast.
@@ -37,14 +38,14 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
       remedies: [{ label: 'Pull and push' }],
     },
   ])
-  backend.answers.push_git_worktree = () => null
+  backend.answers.push_git_repository = () => null
   backend.answers.get_git_worktree = () => ({ summary: { branch: 'login' }, staged: [], unstaged: [] })
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
   expect(toasts.value.at(-1)!.description).toBe('The remote has all commits of login.')
   expect(commandNews).toEqual([])
   // If the person has stopped a command, it isn't listed as failed.
-  backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Stopped', 'stopped'))
+  backend.answers.push_git_repository = () => Promise.reject(new KnownError('Stopped', 'stopped'))
   await pushWorktree('id:/shop', '/shop/login')
   expect([told(), commandNews]).toEqual([['Push stopped'], []])
   // The next command in the folder removes old failures, but not those that still need an action.
@@ -232,7 +233,10 @@ test('a branch of a pull request is pushed there only after a question, and not 
   expect(told()).toEqual(['Pushed'])
 })
 
-test('a push that the original refuses can go to the fork instead', async () => {
+test.each([
+  ['that the original refuses', 'origin', 'noPushRight'],
+  ['for which Git knows no remote', null, 'whichRemote'],
+] as const)('a push %s can go to the fork instead', async (_, first, reason) => {
   const backend = new FakeBackend()
   backend.addProject('/fork')
   const store = await backend.openPage()
@@ -241,17 +245,17 @@ test('a push that the original refuses can go to the fork instead', async () => 
   const snapshot = { summary: { branch: 'fix', upstream: null }, recentCommits: [] }
   backend.answers.get_git_repo_snapshot = () => snapshot
   await store.refreshGitProject('id:/fork')
-  let remote = 'origin'
+  let remote: string | null = first
   backend.answers.get_git_push_remote = () => remote
   backend.answers.list_git_remotes = () => ['origin', 'mine']
   backend.answers.set_git_push_remote = (asked: { remote: string }) => void (remote = asked.remote)
   backend.answers.push_git_repository = () => {
-    if (remote === 'origin') throw new KnownError("You can't push to origin.", 'noPushRight')
+    if (remote === first) throw new KnownError('Not there.', reason)
     return snapshot
   }
   toasts.value = []
   await useGitActions().push('id:/fork')
-  const [offer] = toasts.value.at(-1)!.actions!
+  const offer = toasts.value.at(-1)!.actions!.at(-1)
   expect(offer!.label).toBe('Push to mine')
   ;(offer!.onClick as () => void)()
   await expect.poll(() => toasts.value.at(-1)!.title).toBe('Pushed to mine')
@@ -321,8 +325,11 @@ test("a command whose answer was lost with the backend isn't reported as failed"
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { commandNews } = await import('./command-news.ts')
   const lose = () => Promise.reject(new BackendUnavailableError(store.state.backendHealth))
-  Object.assign(backend.answers, { push_git_repository: lose, checkout_git_reference: lose })
-  Object.assign(backend.answers, { push_git_worktree: lose, merge_git_worktree: lose })
+  Object.assign(backend.answers, {
+    push_git_repository: lose,
+    checkout_git_reference: lose,
+    merge_git_worktree: lose,
+  })
   toasts.value = []
   await useGitActions().push('id:/lost')
   await useGitBranchActions().checkoutBranch('id:/lost', {

@@ -86,21 +86,23 @@ function findRemedies(
 
 /**
  * Returns buttons to push to another remote, which may be the person's fork, after the repository has refused a push for lack of
- * rights.
+ * rights. They are also offered if it isn't known which of several remotes gets new branches.
  */
-async function offerForks(
+async function offerRemotes(
   reason: FailureReason | undefined,
   cwd: string,
   branch: string | null | undefined,
   again: () => unknown,
 ): Promise<CommandRemedy[]> {
-  if (reason !== 'noPushRight') return []
-  const refused = branch && (await invokeBackend('get_git_push_remote', { cwd, branch }))
+  if (!branch || (reason !== 'noPushRight' && reason !== 'whichRemote')) return []
+  // Which remote gets one new branch says nothing about other branches: that may be private work beside a public mirror.
+  const ofBranch = reason === 'whichRemote' ? { branch } : {}
+  const refused = await invokeBackend('get_git_push_remote', { cwd, branch })
   const others = (await invokeBackend('list_git_remotes', { cwd })).filter(name => name !== refused)
   return others.map(remote => ({
     label: `Push to ${remote}`,
     async run() {
-      await invokeBackend('set_git_push_remote', { cwd, remote })
+      await invokeBackend('set_git_push_remote', { cwd, remote, ...ofBranch })
       await again()
     },
   }))
@@ -287,7 +289,7 @@ export function useGitActions(): GitActions {
         runRemote(projectId, command, { ...texts, branch, asked: undefined, news: undefined, ...how })
       const pullAgain = takesIn === 'rebase' ? actions.pullWithRebase : actions.pull
       const remedies = [
-        ...(await offerForks(failure.reason, path, branch, () => again())),
+        ...(await offerRemotes(failure.reason, path, branch, () => again())),
         ...findRemedies(failure.reason, {
           again: () => again(),
           bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
@@ -357,7 +359,7 @@ export function useGitActions(): GitActions {
       // Conflicts are shown by the pane, so they aren't reported here. A retry would be refused.
       const isPaused = reason === 'conflicts'
       const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
-      const forks = await offerForks(reason, path, branch, () => again())
+      const forks = await offerRemotes(reason, path, branch, () => again())
       const ways = findRemedies(reason, {
         again: () => again(),
         bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
@@ -483,10 +485,14 @@ export function useGitActions(): GitActions {
             : null,
       }),
     push: projectId => push(projectId),
-    async pushWorktree(projectId, path, how) {
+    async pushWorktree(projectId, path, given) {
       const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const before = summaryNow()
       const { ahead = 0, branch, upstream } = before ?? {}
+      const how: ExchangeHow = {
+        branch: branch ?? store.getGitLinkedWorktreeForPath(path)?.worktree.branch,
+        ...given,
+      }
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
       if (!(await runInWorktree([projectId, path], 'push', push, again))) return false

@@ -83,6 +83,7 @@ export function useGitBranchActions(): GitBranchActions {
         worktree &&
         `You are in the worktree ${worktree.branch ?? worktree.path}, which keeps its branch. This switches the project's own folder.`,
       goesOn: `in ${name}`,
+      switches: true,
       ...question,
     })
   }

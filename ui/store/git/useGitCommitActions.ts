@@ -409,6 +409,7 @@ export function useGitCommitActions(): GitCommitActions {
         title: `Detach HEAD at ${label}?`,
         reason: [left, detached].filter(Boolean).join('\n\n'),
         goesOn: `at ${label}`,
+        switches: true,
         confirmLabel: 'Checkout',
         foresee: foreseeChange(projectId, { by: 'switch', name: sha, kind: 'commit' }),
       })

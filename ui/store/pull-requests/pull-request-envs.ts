@@ -90,6 +90,7 @@ export async function checkoutPullRequest(
       (await mayMoveCheckout(projectId, {
         title: `Check out ${shortPullRequestReference(pullId)}?`,
         goesOn: `in the branch of ${shortPullRequestReference(pullId)}`,
+        switches: true,
         confirmLabel: 'Check out',
       }))
     if (!isSure) throw new Stopped()

@@ -586,14 +586,15 @@ test('an unarchived thread is shown again, unless its pane was used for another 
 })
 
 test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
-  'a new thread does not keep the title of the former one: %s',
+  'a new thread keeps neither the title of the former one nor the account chosen for it: %s',
   async start => {
     backend.answers.ensure_ai_session_view = () => new Promise(() => {})
     const paneId = await openShell()
     const tabId = active().id
-    store.reuseAiPaneForThread(tabId, paneId, 'claude', '/p', '#3 Implement', { threadId: 't1' })
+    store.reuseAiPaneForThread(tabId, paneId, 'claude#home', '/p', '#3 Implement', { threadId: 't1' })
     store[start](tabId, paneId)
     expect(store.getPaneTitle(paneId)).toMatch(/^AI · /)
+    expect(store.getPaneBinding(paneId)).toMatchObject({ provider: 'claude' })
   },
 )
 

@@ -1,6 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
-import { defaultAgentIn } from '@shared/agent-ids.ts'
+import { baseAgentId, defaultAgentIn } from '@shared/agent-ids.ts'
 import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -194,7 +194,8 @@ export function createAiThreadTabs(
           provider: defaultAgentIn(state.settings, getProjectForBinding(binding)?.id),
           model: normalizeModelId(defaultAiModel),
         }
-      : { ...own, provider }
+      : // An account that was chosen for one thread doesn't serve others. They get the project's.
+        { ...own, provider: baseAgentId(provider) }
   }
   function isElsewhere(former: PaneBinding | null, next: AiBinding, isFresh: boolean): boolean {
     if (former?.kind !== 'ai') return true

@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os'
 import { TaskClient } from '../task-client.ts'
-import type { DiskTasks, MeasureTasks } from './disk-tasks.ts'
+import type { DiskTasks, MeasureTasks } from '../disk-space/disk-tasks.ts'
 
 /** Command-line argument that starts the backend's program as the process that examines and deletes folders. */
 export const DISK_PROCESS = 'disk-process'

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { isMarkedCache, isWrittenByTools } from './build-outputs.ts'
-import { readNoted } from '../git/worktrees/noted-files.ts'
+import { isMarkedCache, isWrittenByTools } from '../../folders/build-outputs.ts'
+import { readNoted } from './noted-files.ts'
 
 /** Folders of installed packages, each with the lock files from which the package manager can install them again. */
 const PACKAGES = new Map([
@@ -77,7 +77,7 @@ export function listOnlyHere(
   { place, gitDir, projectRoot }: IgnoredPlace,
   ignored: readonly string[],
 ): string[] {
-  const copies = readNoted({ gitDir, root: place }, 'orvo-copies')
+  const copies = readNoted({ gitDir, root: place }, 'copies')
   let left = { files: 0, bytes: 0 }
 
   function isInProject(path: string): boolean {

@@ -7,7 +7,7 @@ import {
   commitFiles,
   migrateWorktree,
   readTaskWork,
-} from './task-completion.ts'
+} from './finished-work.ts'
 import { TestRepository } from './test-repository.ts'
 import { renewWorktree } from './worktrees/renew-worktree.ts'
 import { addWorktree } from './worktrees/worktrees.ts'

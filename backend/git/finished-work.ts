@@ -19,7 +19,14 @@ import { listOthers } from './overwrites.ts'
 import { type OwnObjects, withOwnIndex, withOwnObjects } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
-import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
+import {
+  exactPath,
+  findCommit,
+  type Repository,
+  requireCommit,
+  requireRepository,
+  writeTree,
+} from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit, runGitBytes } from './run-git.ts'
 import { listCommittable } from './submodules.ts'
@@ -29,7 +36,7 @@ import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { findWayAhead, tryAhead } from './worktrees/renew-worktree.ts'
 import { captureState } from './worktrees/capture-state.ts'
 import { hidesNewFiles } from './worktrees/worktree-changes.ts'
-import { findMissingWork, findTakenBack, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
+import { findMissingWork, findRemovedStart, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** Options for `git diff` that give a patch which `git apply` accepts, whatever the person's diff settings are. */
@@ -160,7 +167,7 @@ async function findLeftSince(
     await runGit(root, ['read-tree', target], { env })
     if (own.length)
       await runGit(root, ['add', '--all', '--force', '--sparse', ...LISTED], { env, ...listPaths(own) })
-    return (await runGit(root, ['write-tree'], { env })).trim()
+    return await writeTree(root, env)
   })
   const changed = new Set(await list(base, onto))
   if (before.some(path => !changed.has(path))) return null
@@ -238,7 +245,7 @@ async function readWorktreeWork(
       (mode === 'uncommittedChanges'
         ? await refuseSubmodules(repository.root, { from, to: state, objects })
         : null) ??
-      (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
+      (targetBranch && total ? await findRemovedStart(worktreePath, targetBranch, target) : null),
   }
   if (origin) {
     // During a rebase in the project's folder, no branch is checked out there. The person has to end it first.

@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+
+/** Finds the environment that `python -m venv .venv` has made for a project, in one of its folders. */
+function findVirtualEnvironment(folder: string): string | null {
+  const found = join(folder, '.venv')
+  if (existsSync(join(found, 'pyvenv.cfg'))) return found
+  const above = dirname(folder)
+  return above === folder || existsSync(join(folder, '.git')) ? null : findVirtualEnvironment(above)
+}
+/**
+ * Adds a project's own Python and its packages to the environment of a script, as its people activate them by hand before they run
+ * one. Nothing changes where the folder itself does that, such as by an `.envrc`.
+ */
+export function withVirtualEnvironment(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  // A start-up file may activate another one in each terminal.
+  const isByFolder = env.VIRTUAL_ENV && env.VIRTUAL_ENV !== process.env.VIRTUAL_ENV
+  const own = isByFolder ? null : findVirtualEnvironment(folder)
+  if (!own) return env
+  const programs = join(own, process.platform === 'win32' ? 'Scripts' : 'bin')
+  // Windows has its own way to write this name.
+  const path = Object.keys(env).find(name => name.toUpperCase() === 'PATH') ?? 'PATH'
+  const { PYTHONHOME: _, ...rest } = env
+  return { ...rest, VIRTUAL_ENV: own, [path]: [programs, env[path]].filter(Boolean).join(delimiter) }
+}

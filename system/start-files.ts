@@ -1,0 +1,120 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, dirname, isAbsolute, join } from 'node:path'
+import { inflateSync } from 'node:zlib'
+import { findOwnShell } from './shells.ts'
+
+type Environment = Readonly<Record<string, string | undefined>>
+
+const words = (text: string): readonly string[] => text.trim().split(/\s+/)
+/** The files that each shell reads at its start, and folders with such files. */
+const START_FILES: Readonly<Record<string, readonly string[]>> = {
+  bash: words('/etc/profile /etc/bash.bashrc ~/.profile ~/.bash_profile ~/.bash_login ~/.bashrc'),
+  zsh: words(`
+    /etc/zshenv /etc/zprofile /etc/zshrc /etc/zsh
+    $ZDOTDIR/.zshenv $ZDOTDIR/.zprofile $ZDOTDIR/.zshrc $ZDOTDIR/.zlogin
+  `),
+  fish: words(`
+    /etc/fish/config.fish /etc/fish/conf.d
+    $XDG_CONFIG_HOME/fish/config.fish $XDG_CONFIG_HOME/fish/conf.d $XDG_CONFIG_HOME/fish/fish_variables
+  `),
+}
+/** Where version managers and direnv keep what the person has installed, chosen and allowed. Installers on macOS use /etc/paths.d. */
+const OF_TOOLS = words(`
+  /etc/paths.d ~/.condarc ~/.tool-versions
+  $ASDF_DATA_DIR/installs
+  $FNM_DIR/aliases $FNM_DIR/node-versions
+  $MISE_DATA_DIR/installs $XDG_CONFIG_HOME/mise $XDG_STATE_HOME/mise/trusted-configs
+  $NVM_DIR/alias $NVM_DIR/versions/node
+  $PYENV_ROOT/version $PYENV_ROOT/versions
+  $XDG_CONFIG_HOME/direnv $XDG_DATA_HOME/direnv/allow
+`)
+/** What these variables stand for where they aren't set. */
+const USUAL: Environment = {
+  ASDF_DATA_DIR: '~/.asdf',
+  FNM_DIR: '~/.local/share/fnm',
+  MISE_DATA_DIR: '~/.local/share/mise',
+  NVM_DIR: '~/.nvm',
+  PYENV_ROOT: '~/.pyenv',
+  XDG_CONFIG_HOME: '~/.config',
+  XDG_DATA_HOME: '~/.local/share',
+  XDG_STATE_HOME: '~/.local/state',
+  ZDOTDIR: '~',
+}
+/** The files by which a folder, or one around it, chooses versions and variables. */
+const OF_FOLDERS = words(`
+  .config/mise .env .envrc .java-version .mise.local.toml .mise.toml .node-version .nvmrc .python-version .ruby-version
+  .sdkmanrc .tool-versions .venv environment.yml mise.local.toml mise.toml package.json
+`)
+
+/** Matches paths that a line of a start-up file reads, as in `source ~/.aliases` and `for file in ~/.bashrc.d/*`. */
+const READS = /(?:^|[\s;&|({`\\])(?:\.|source|cat|in|<)\s*["']?((?:~|\$\{?\w+\}?)?\/[^\s"';&|)`]*)/gm
+const MAX_BYTES = 1024 * 1024
+const MAX_NAMED = 300
+
+/** Replaces a variable at the start of a path, and `~`, as a shell does. */
+const expand = (path: string, env: Environment): string =>
+  path
+    .replace(/^\$\{?(\w+)\}?/, (_, name: string) => env[name] || USUAL[name] || '')
+    .replace(/^~/, () => homedir())
+
+const around = (folder: string): string[] =>
+  dirname(folder) === folder ? [folder] : [folder, ...around(dirname(folder))]
+/** Direnv tells on which files its variables depend. */
+function watchedByDirenv({ DIRENV_WATCHES }: Environment): string[] {
+  try {
+    const watched = JSON.parse(String(inflateSync(Buffer.from(DIRENV_WATCHES ?? '', 'base64url')))) as {
+      path?: string
+      Path?: string
+    }[]
+    return watched.flatMap(({ path, Path }) => path ?? Path ?? [])
+  } catch {
+    return []
+  }
+}
+
+/** Adds a start-up file, or what a folder of them holds, with the files that it reads, and those that they read. */
+function addNamed(file: string, env: Environment, found: Set<string>, limit: number): void {
+  if (found.size > limit || found.has(file)) return
+  found.add(file)
+  const info = statSync(file, { throwIfNoEntry: false })
+  if (info?.isDirectory()) {
+    for (const entry of readdirSync(file, { withFileTypes: true })) {
+      const path = join(file, entry.name)
+      if (entry.isDirectory()) found.add(path)
+      else addNamed(path, env, found, limit)
+    }
+  }
+  if (!info?.isFile() || info.size > MAX_BYTES) return
+  for (const [, path] of readFileSync(file, 'utf8').matchAll(READS)) {
+    const full = expand(path!, env)
+    // A pattern such as `conf.d/*.sh` stands for what is in the folder.
+    const named = /[*?[]/.test(basename(full)) ? dirname(full) : full
+    if (isAbsolute(named) && !/[*?[]/.test(named) && !/^\/(dev|proc)\//.test(named))
+      addNamed(named, env, found, limit)
+  }
+}
+
+/** Lists the files on which the environment of a new terminal in a folder depends. `env` is that environment, as far as it is known. */
+export function listStartFiles(folder: string, env: Environment): string[] {
+  const found = new Set(around(folder).flatMap(above => OF_FOLDERS.map(name => join(above, name))))
+  for (const file of watchedByDirenv(env)) found.add(file)
+  const limit = found.size + MAX_NAMED
+  const known = [...(START_FILES[basename(findOwnShell(env))] ?? ['~/.profile']), ...OF_TOOLS]
+  for (const name of known) addNamed(expand(name, env), env, found, limit)
+  return [...found]
+}
+
+/** Of a package's own file, only the versions of Node.js that it wants count. It changes with every installed package. */
+const ENGINES = /"engines"\s*:\s*\{[^}]*\}/
+function describe(file: string): string {
+  try {
+    if (basename(file) === 'package.json') return ENGINES.exec(readFileSync(file, 'utf8'))?.[0] ?? ''
+    const { ino, mtimeMs, size } = statSync(file)
+    return `${ino} ${mtimeMs} ${size}`
+  } catch {
+    return ''
+  }
+}
+/** Returns a text that is another one as soon as one of the files is. */
+export const describeFiles = (files: readonly string[]): string => files.map(describe).join('\n')
