@@ -510,15 +510,17 @@ export function createTerminalsService(
         // Sends waiting output first. The view's first content includes it already, and would otherwise be followed by the same
         // output again.
         if (isNew) await session.settle()
+        const redrawn = isNew && !wantsBlocks ? await session.readRedrawn() : null
         session.flush()
         if (isNew) session.bringBackLines()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
-        const seed = session.ring.seed(output => {
+        const cut = (output: Buffer) => {
           if (blocks) return takeEnd(output, session.blocks!.isRunning ? session.size.rows : 0)
           return lines === undefined ? output : keepLastLines(output, lines)
-        })
+        }
+        const seed = redrawn ? cut(redrawn) : session.ring.seed(cut)
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,

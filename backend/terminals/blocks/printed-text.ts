@@ -3,7 +3,6 @@
 /** Matches escape sequences and control characters, which show no text. A sequence may be incomplete at the end of a chunk. */
 const CONTROL =
   /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|\x1b?$)|\x1b\[[\d;:?<=>]*[ -/]*(?:[@-~]|$)|\x1b[()](?:[A-Z0-9]|$)|\x1b[=>78cM]|[\0-\x1f\x7f]/g
-const CUT_SEQUENCE = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;:?<=>]*[ -/]*|[()])?$/
 
 /**
  * Matches the beginning of a prompt: Orvo's own mark, the sequence that turns on the mode for pastes, or the sequences that zsh
@@ -27,8 +26,6 @@ const EMPTIED = /\x1b\[3J|\x1bc/
 export const visibleText = (text: string): string =>
   text.replace(ERASED_SIGN, '').replace(CONTROL, '').replace(/\s+/g, ' ').trim()
 export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
-/** Returns an escape sequence that is incomplete at the end of the text. The rest comes with the next output. */
-export const findCutSequence = (text: string): string => CUT_SEQUENCE.exec(text)?.[0] ?? ''
 
 /**
  * Matches one step in drawing a line: a movement of the cursor, erasing the rest of the line, another escape sequence, or a
@@ -134,22 +131,6 @@ export function findPrompt(text: string): number {
   return Math.max(text.lastIndexOf('\n', end), text.lastIndexOf('\r', end)) + 1
 }
 
-/**
- * Matches what a shell prints after its prompt: a second prompt at the right edge, from which the cursor returns to the line, and
- * modes.
- */
-const REST_OF_PROMPT = /^(?:[^\n]*\x1b\[\d*[CD])?(?:\x1b\[K|\x1b\[\?\d+[hl]|\x1b[=>])*/
-/**
- * Finds complete lines that another program has printed while a prompt was drawn. If the cursor moves up after them, the shell
- * itself has printed them, for example as a list below its line.
- */
-export function findPrintedLines(text: string): { from: number; to: number } | null {
-  const from = REST_OF_PROMPT.exec(text)![0].length
-  const to = text.lastIndexOf('\n') + 1
-  const lines = text.slice(from, to)
-  return hasVisibleText(lines) && !/\x1b\[\d*A/.test(lines) ? { from, to } : null
-}
-
 /** Matches the output of a full-screen program, which disappears when the program ends. */
 const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
 /** Tells if the text ends in the middle of a line, so that the next text would continue it. */
@@ -157,10 +138,6 @@ export const endsInLine = (text: string): boolean => hasVisibleText(text.slice(t
 /** Tells if a whole output ends in the middle of a line. What full-screen programs have drawn is gone, and doesn't count. */
 export const hasOpenLine = (output: Buffer): boolean =>
   endsInLine(output.toString('latin1').replace(FULL_SCREEN, ''))
-
-/** Matches what a shell prints when it leaves its prompt, for example because its terminal is closed. */
-const LEAVING_PROMPT = /\x1b\[\?2004l[\r\n]*$/
-export const withoutLeavingPrompt = (text: string): string => text.replace(LEAVING_PROMPT, '')
 
 /** Removes what a shell adds to an output: the sign that no line break was at its end, or a mark. */
 export function withoutOpenLine(text: string): string {

@@ -77,16 +77,13 @@ export class ShellBlocks {
   get hasRunCommands(): boolean {
     return this.tracker.list.lastCommand !== null
   }
-  get shownUpTo(): number {
-    return this.tracker.shownUpTo
-  }
 
   follow(shell: RunningShell): void {
     this.shell = shell
   }
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
-    this.tracker.take(bytes, marks, performance.now())
+    this.tracker.take(bytes, marks)
     if (!this.tracker.seemsReady) {
       clearTimeout(this.listening)
       this.listening = undefined
@@ -107,7 +104,7 @@ export class ShellBlocks {
     }, UNFINISHED_MS)
   }
   noteResize(size: { cols: number; rows: number }): void {
-    this.tracker.noteResize(performance.now(), size)
+    this.tracker.noteResize(size)
   }
   end(exitCode: number | null): void {
     this.shell = null

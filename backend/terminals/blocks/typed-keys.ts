@@ -60,10 +60,6 @@ export class TypedKeys {
   get line(): string | null {
     return this.atPrompt.includes('\r') ? null : toText(this.echoed + this.atPrompt)
   }
-  /** Tells if a text that the shell has printed may only show keys that were typed before its prompt. */
-  isEcho(shown: string): boolean {
-    return this.ahead !== '' && this.ahead.includes(shown)
-  }
   /**
    * Finds keys of `ahead` in what the shell shows behind its prompt. Returns those that weren't there before: the last command
    * hasn't read them.
