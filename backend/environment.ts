@@ -148,12 +148,9 @@ let askBackend: Ask | undefined
 export function askForEnvironmentBy(ask: Ask): void {
   askBackend = ask
 }
-/**
- * Returns the environment of a folder for git and its hooks. Where the person doesn't trust the files yet, git itself still works, but
- * runs none of them. So nobody is asked, and neither is the shell, whose start-up files could run some.
- */
+/** Returns the environment of a folder for git and its hooks. Call it only where the person trusts the files. */
 export async function environmentForGit(folder: string): Promise<NodeJS.ProcessEnv> {
-  if (!askBackend) return (await findUntrusted(folder)) ? {} : await findChanges(folder)
+  if (!askBackend) return await findChanges(folder)
   const question: GitQuestion = { environmentIn: folder }
   const changes = (await askBackend(question)) as [string, string | null][]
   return Object.fromEntries(changes.map(([name, value]) => [name, value ?? undefined]))

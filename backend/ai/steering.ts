@@ -1,3 +1,4 @@
+import { STOPPED } from '@shared/ai/held-prompts.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
@@ -63,13 +64,13 @@ export class Steering {
     } catch (error) {
       console.warn('[ai] a prompt could not be added to the running turn:', error)
     }
-    if (!this.taken.has(prompt)) this.giveBack(prompt, 'queue')
+    if (!this.taken.has(prompt)) this.giveBack(prompt, { kind: 'queue' })
   }
-  private giveBack(prompt: QueuedPrompt, kind: QueuedPrompt['kind']): void {
+  private giveBack(prompt: QueuedPrompt, change: Partial<QueuedPrompt>): void {
     this.record.change(
       view => (view.dispatchingPrompts = view.dispatchingPrompts.filter(one => one !== prompt)),
     )
-    this.queue.giveBack({ ...prompt, kind })
+    this.queue.giveBack({ ...prompt, ...change })
   }
   /** Called before an event of the agent is added to the transcript. */
   hear({ kind }: AiSessionEvent): void {
@@ -88,10 +89,11 @@ export class Steering {
     }
     this.taken.clear()
   }
-  /** Called when the turn has ended. What the agent hasn't come to begins the next one. */
-  async end(): Promise<void> {
+  /** Called when the turn has ended. What the agent hasn't come to begins the next one, or waits for the person who stopped it. */
+  async end(isStopped: boolean): Promise<void> {
     await this.sending
-    for (const prompt of [...this.taken].toReversed()) this.giveBack(prompt, 'steer')
+    const held = isStopped && { dispatchError: STOPPED }
+    for (const prompt of [...this.taken].toReversed()) this.giveBack(prompt, { kind: 'steer', ...held })
     this.taken.clear()
   }
 }

@@ -110,6 +110,7 @@ export function createThreadHandlers(
     update_ai_session_composer({ threadId, text, attachments, document, over }) {
       const { composer } = threads.get(threadId).record.view
       if (over && composer.text.trim() && ![...over, text].includes(composer.text)) return composer
+      if (text.trim() && !composer.text.trim()) void threads.get(threadId).warmUp()
       return threads.change(threadId, view => {
         view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
       })

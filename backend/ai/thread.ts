@@ -24,6 +24,7 @@ import type { TurnUsage } from '../agents/turn-usage.ts'
 import { allowsAll, findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
+import { findUntrusted } from '../git/trust.ts'
 import type { Database } from '../storage/database.ts'
 import { AgentKnowledge, type KnowledgeHost } from './agent-knowledge.ts'
 import { BackgroundTasks } from './background-tasks.ts'
@@ -372,8 +373,7 @@ export class Thread {
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
   private async finish(turnId: string, end: TurnEnd, failure: string | null): Promise<void> {
-    await this.steering.end()
-    if (this.work.cut === 'stop') this.queue.hold(STOPPED)
+    await this.steering.end(this.work.cut === 'stop')
     const { reason, usage } = end
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
@@ -448,6 +448,17 @@ export class Thread {
       const message = this.agent.describe(error)
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
     }
+  }
+  /**
+   * Starts the agent when the person begins to write, because its MCP servers may take long. Not if that needs their trust or a new
+   * worktree first. A failure is only shown once a prompt is sent.
+   */
+  async warmUp(): Promise<void> {
+    const { cwd, projectRootPath, target } = this.view
+    const lacksFolder = target === 'newWorktree' && cwd === projectRootPath
+    if (this.isWorking || this.agent.isInUse || lacksFolder || (await findUntrusted(cwd))) return
+    const session = await this.agent.open().catch(() => null)
+    if (session && !this.isWorking) this.agent.closeWhenIdle()
   }
   private hear(told: AiSessionEvent): void {
     const event = withKnownChange(this.view, this.storeImages(told))

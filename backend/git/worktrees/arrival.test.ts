@@ -52,7 +52,7 @@ test.each([
     expect(await ask(head)).toBe(true)
     repo.git('switch', '-q', 'work')
     const later = change('a\nBBB\nc\n')
-    expect(await findArrival({ cwd, head: later, target: 'main' })).toEqual({ left: [later], since: head })
+    expect(await findArrival({ cwd, head: later, target: 'main' })).toMatchObject({ left: [later], since: head })
   },
 )
 

@@ -21,6 +21,8 @@ export interface Arrival {
   left: string[]
   /** Last merged commit. A diff from there to `head` shows the unmerged changes. */
   since: string
+  /** True if none of the commits is merged, or only in a merge that holds the commits themselves. */
+  isNew?: boolean
 }
 
 /**
@@ -258,7 +260,7 @@ export async function findArrival({ cwd, head, target }: Work): Promise<Arrival>
   const base = await findBase(cwd, tip, head)
   const isLeft = new Set(left)
   const arrived = (await listCommits(cwd, head, `^${tip}`)).find(commit => !isLeft.has(commit))
-  if (!arrived || !base) return { left, since: base || tip }
+  if (!arrived || !base) return { left, since: base || tip, isNew: true }
   // A merge of the target branch into these commits may be newer than the last merged commit.
   const newest = list(await runGit(cwd, ['merge-base', '--independent', base, arrived]))
   return { left, since: newest.includes(base) ? base : arrived }
