@@ -85,8 +85,8 @@ function readTime(rest: string): number | null {
 
 /**
  * Divides a shell's output into blocks, one for each command. Orvo makes the shell print invisible marks before and after each
- * prompt and command; the blocks are found by these marks and by the text between them. Output that belongs to no command gets
- * blocks of its own, so that nothing is left out.
+ * prompt and command; the blocks are found by these marks and by the text between them. What the shell prints before its prompt gets
+ * blocks of its own.
  */
 export class BlockTracker {
   readonly list = new BlockList()
