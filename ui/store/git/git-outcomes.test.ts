@@ -145,7 +145,7 @@ test('a push counts the commits made just before it and names its remote, and a 
   expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
 
   // Another commit was being made when the person pressed sync.
-  backend.answers.sync_git_repository = () => snapshot
+  backend.answers.sync_git_repository = () => ({ ...snapshot, pushed: 1 })
   store.state.git.committingProjectIds.add('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'e' }, recentCommits: commits('e', 'd') }
   await sync('id:/pub')

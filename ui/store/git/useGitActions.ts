@@ -73,7 +73,7 @@ interface RemoteTexts extends ExchangeHow {
   done: (
     before: GitRepoSummary | undefined,
     after: GitRepoSummary | undefined,
-    isAfterCommit: boolean,
+    sent: Sent,
   ) => Told | null | Promise<Told | null>
   /** Returns buttons for the next step. Called when the command is done. */
   actions?: () => Toast['actions']
@@ -348,9 +348,9 @@ export function useGitActions(): GitActions {
       tellRemoteFirst(path)
     }
     if (end.kind !== 'done') return false
-    const { before, isAfterCommit } = sent
+    const { before } = sent
     const after = summaryOf(checkout)
-    const done = await texts.done(before, after, isAfterCommit)
+    const done = await texts.done(before, after, sent)
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
@@ -496,10 +496,10 @@ export function useGitActions(): GitActions {
           title: 'Already in sync',
           description: `${nameOf(checkout)} has no commits to pull or push.`,
         },
-        done(before, after, isAfterCommit) {
-          const { ahead = 0, behind = 0 } = before ?? {}
+        done(before, after, { isAfterCommit, outcome }) {
+          const { behind = 0 } = before ?? {}
           const isMoved = hasMoved(before, after)
-          const pushed = ahead + Number(isAfterCommit && isMoved)
+          const pushed = (outcome?.status === 'done' && outcome.value?.pushed) || 0
           const isNew = isPublishedAnew(before, after)
           const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
           const left = isNew ? `.${describeLeftBehind(before?.upstream, branches)}` : ''
