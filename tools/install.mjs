@@ -115,7 +115,10 @@ async function install() {
   return built.passed ? load(beside) : built
 }
 
-/** Replaces the packages by the new ones. Folders that belong to the image of a container can't be moved, only copied. */
+/**
+ * Replaces the packages by the new ones. Folders can only be copied if they belong to the image of a container, or on Windows while an
+ * antivirus reads them.
+ */
 function exchange() {
   rmSync(stamp, { force: true })
   mkdirSync(packages, { recursive: true })
@@ -125,8 +128,7 @@ function exchange() {
   for (const name of readdirSync(from))
     try {
       renameSync(join(from, name), join(packages, name))
-    } catch (error) {
-      if (error.code !== 'EXDEV') throw error
+    } catch {
       cpSync(join(from, name), join(packages, name), { recursive: true, verbatimSymlinks: true })
     }
 }

@@ -1,3 +1,4 @@
+import { STOPPED } from '@shared/ai/held-prompts.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
@@ -24,14 +25,13 @@ export class Steering {
     private readonly agent: ThreadAgent,
     private readonly queue: ThreadQueue,
     private readonly knowledge: AgentKnowledge,
-    /** Returns the mode of the running turn. */
-    private readonly mode: () => AiMode,
+    private readonly turn: { mode(): AiMode; isStopped(): boolean },
   ) {}
 
   /** Tells if the agent takes the next steering prompt within its turn. Otherwise, the turn has to be interrupted. */
   get isPossible(): boolean {
     const next = this.queue.nextSteer
-    return this.agent.session?.takesSteering === true && (next?.mode ?? this.mode()) === this.mode()
+    return this.agent.session?.takesSteering === true && (next?.mode ?? this.turn.mode()) === this.turn.mode()
   }
   /** Called whenever a steering prompt was written, or the agent has done something. */
   look(): void {
@@ -58,7 +58,7 @@ export class Steering {
     await new Promise(setImmediate)
     try {
       const session = agent.session!
-      const blocks = await this.knowledge.buildAlone(session, prompt, this.mode())
+      const blocks = await this.knowledge.buildAlone(session, prompt, this.turn.mode())
       if (await session.steer(blocks)) this.taken.add(prompt)
     } catch (error) {
       console.warn('[ai] a prompt could not be added to the running turn:', error)
@@ -69,7 +69,8 @@ export class Steering {
     this.record.change(
       view => (view.dispatchingPrompts = view.dispatchingPrompts.filter(one => one !== prompt)),
     )
-    this.queue.giveBack({ ...prompt, kind })
+    // What the person has stopped waits for them.
+    this.queue.giveBack({ ...prompt, kind, ...(this.turn.isStopped() && { dispatchError: STOPPED }) })
   }
   /** Called before an event of the agent is added to the transcript. */
   hear({ kind }: AiSessionEvent): void {

@@ -77,7 +77,7 @@ export function createThreadHandlers(
       // Requests for permission that the prompt answers are refused only after it was queued. A refusal can end the turn, and
       // then an older queued prompt would begin first.
       for (const refused of request.inPlaceOf ?? []) {
-        thread.refuse(refused)
+        thread.requests.refuse(refused)
         calls.refuse(threadId, refused.requestId)
       }
       if (!isForOthers) void runs.resume(thread)
@@ -110,6 +110,7 @@ export function createThreadHandlers(
     update_ai_session_composer({ threadId, text, attachments, document, over }) {
       const { composer } = threads.get(threadId).record.view
       if (over && composer.text.trim() && ![...over, text].includes(composer.text)) return composer
+      if (text.trim() && !composer.text.trim()) void threads.get(threadId).warmUp()
       return threads.change(threadId, view => {
         view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
       })

@@ -7,6 +7,7 @@ import { diskClient } from '../folders/disk-client.ts'
 import { RemovalNotes } from '../folders/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
+import { answeredByGit } from './answered-by-git.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import {
   explainExpiredLogin,
@@ -144,33 +145,9 @@ export function createGitService(
     })
   return {
     handlers: {
-      get_git_status: ({ cwd }) => gitClient.run('readStatus', { cwd }),
-      get_git_repo_snapshot: request => gitClient.run('readRepoSnapshot', request),
-      get_git_worktree: ({ cwd }) => gitClient.run('readWorktree', { cwd }),
-      list_git_branches: ({ cwd }) => gitClient.run('listBranches', { cwd }),
-      list_git_tags: ({ cwd }) => gitClient.run('listTags', { cwd }),
-      list_git_stashes: ({ cwd }) => gitClient.run('listStashes', { cwd }),
-      get_git_main_remote: request => gitClient.run('readMainRemote', request),
+      ...answeredByGit(),
       list_git_remotes: ({ cwd }) => gitClient.run('listRemotes', cwd),
       get_git_push_remote: async request => (await gitClient.run('readPushTarget', request))?.remote ?? null,
-      set_git_push_remote: request => gitClient.run('setPushRemote', request),
-      get_git_commit_graph: request => gitClient.run('readCommitGraph', request),
-      get_git_file_history: request => gitClient.run('readFileHistory', request),
-      get_git_blame: request => gitClient.run('readBlame', request),
-      list_git_tracked_files: request => gitClient.run('listTrackedFiles', request),
-      get_git_ref_diff: request => gitClient.run('readRefDiff', request),
-      get_git_commit_diff: request => gitClient.run('readCommitDiff', request),
-      get_git_commit_stats: request => gitClient.run('readCommitStats', request),
-      get_git_ref_file_diff: request => gitClient.run('readRefFile', request),
-      get_git_commit_file_diff: request => gitClient.run('readCommitFile', request),
-      get_git_worktree_file_diff: request => gitClient.run('readWorktreeFile', request),
-      stage_git_path: request => gitClient.run('stagePath', request),
-      unstage_git_path: request => gitClient.run('unstagePath', request),
-      toggle_git_hunk_staged: request => gitClient.run('toggleHunk', request),
-      revert_git_path: request => gitClient.run('discardPath', request),
-      stage_all_git_changes: request => gitClient.run('stageAll', request),
-      unstage_all_git_changes: request => gitClient.run('unstageAll', request),
-      revert_all_git_changes: request => gitClient.run('discardAll', request),
       async commit_git_changes(request) {
         const { behind, changed, devices } = await gitClient
           .run('commitChanges', request)
@@ -188,9 +165,6 @@ export function createGitService(
         if (changed.length) tellLeft('A changing file', describeChangedSince(changed))
         return null
       },
-      amend_last_git_commit: request => gitClient.run('amendCommit', request),
-      amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
-      undo_last_git_commit: request => gitClient.run('undoCommit', request),
       fetch_git_repository: request => atRemote('fetchRepository', request),
       pull_git_repository: request => atRemote('pullRepository', request),
       pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
@@ -210,31 +184,9 @@ export function createGitService(
       rename_git_branch: request =>
         noteRename(request.cwd, request.oldName, request.newName, gitClient.run('renameBranch', request)),
       publish_git_branch: request => afterPush(atRemote('publishBranch', request)),
-      describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
-      foresee_git_change: request => gitClient.run('foreseeChange', request),
-      delete_git_branch: request => gitClient.run('deleteBranch', request),
       delete_git_remote_branch: request => atRemote('deleteRemoteBranch', request),
-      merge_git_branch: request => gitClient.run('mergeBranch', request),
-      rebase_git_branch: request => gitClient.run('rebaseBranch', request),
-      cherry_pick_git_commit: request => gitClient.run('cherryPickCommit', request),
-      revert_git_commit: request => gitClient.run('revertCommit', request),
-      continue_git_operation: request => gitClient.run('continueOperation', request),
-      skip_git_operation: request => gitClient.run('skipOperation', request),
-      abort_git_operation: request => gitClient.run('abortOperation', request),
-      reset_git_branch: request => gitClient.run('resetBranch', request),
-      undo_git_reset: request => gitClient.run('undoReset', request),
-      create_git_stash: request => gitClient.run('createStash', request),
-      apply_git_stash: request => gitClient.run('applyStash', request),
-      pop_git_stash: request => gitClient.run('popStash', request),
-      drop_git_stash: request => gitClient.run('dropStash', request),
-      create_git_tag: request => gitClient.run('createTag', request),
-      delete_git_tag: request => gitClient.run('deleteTag', request),
       push_git_tag: request => atRemote('pushTag', request),
       delete_git_remote_tag: request => atRemote('deleteRemoteTag', request),
-      get_git_conflict_file: request => gitClient.run('readConflictFile', request),
-      resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
-      get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
-      has_unmerged_git_work: request => gitClient.run('hasWorkLeft', request),
       would_merge_git_worktree: request =>
         gitClient.run('wouldMergeWorktree', { ...request, isWritten: true }),
       async merge_git_worktree({ keepWorktree, ...merge }) {

@@ -199,6 +199,7 @@ async function startGit(
   args: readonly string[],
   { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [], signal }: GitOptions,
   settings: readonly string[] = [],
+  ofFolder?: NodeJS.ProcessEnv,
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
   const [command = ''] = findCommand(args)
@@ -206,8 +207,6 @@ async function startGit(
   const runsHooks = RUNS_HOOKS.test(command) || args.includes('-S')
   const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
-  // Hooks need the folder's tools. Its `.envrc` may also name the author of commits, or the key for a remote.
-  const ofFolder = isRemote || runsHooks ? await environmentForGit(cwd) : undefined
   const run = () =>
     new Promise<Buffer>((done, reject) => {
       // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
@@ -268,11 +267,16 @@ export async function runGitBytes(
 ): Promise<Buffer> {
   if (CREATES_REPOSITORY.test(args[0]!)) return await startGit(cwd, args, options)
   await requireTrust(cwd, options.env?.GIT_DIR)
-  const run = withTrustedPrograms(cwd, args, settings =>
-    withLookFilters(cwd, args, options.env, storage =>
-      startGit(cwd, args, options, [...settings, ...storage]),
-    ),
-  )
+  const [command = ''] = findCommand(args)
+  const run = withTrustedPrograms(cwd, args, async settings => {
+    // Hooks need the folder's tools, and its `.envrc` may name the author of commits, or the key for a remote. There are settings only
+    // where the person doesn't trust the files: start-up files could run some.
+    const takesFolder = !settings.length && (RUNS_HOOKS.test(command) || WAITS_FOR_REMOTE.test(command))
+    const ofFolder = takesFolder ? await environmentForGit(cwd) : undefined
+    return await withLookFilters(cwd, args, options.env, storage =>
+      startGit(cwd, args, options, [...settings, ...storage], ofFolder),
+    )
+  })
   const output = await run.catch((error: KnownError) => {
     // Callers read git's output in each error, also where the person didn't let git start.
     throw error instanceof GitError ? error : new GitError(error.message, error.reason)

@@ -115,7 +115,7 @@ function noteRepository(folder: string): string | null {
 export function trustRepository(folder: string): void {
   const commonDir = noteRepository(folder)
   if (commonDir) rmSync(recordOf(commonDir, CLONED), { force: true })
-  else noteTrust(recordOf(findProject(folder) ?? folder), folder)
+  else noteTrust(recordOf(resolveLinks(findProject(folder) ?? folder)), folder)
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
@@ -179,8 +179,8 @@ export function askAboutFilesBy(ask: AskPerson, find: FindProject = () => undefi
 
 /** Tells if the person has answered for the files of a project outside of any repository. */
 function isTrustedProject(folder: string): boolean {
-  const project = findProject(folder)
-  if (!project || !existsSync(project) || existsSync(recordOf(project))) return true
+  const project = resolveLinks(findProject(folder) ?? '')
+  if (!existsSync(project) || existsSync(recordOf(project))) return true
   // An empty folder has nobody's files, and what comes there next is made here.
   const isEmpty = !readdirSync(project).length
   if (isEmpty) noteTrust(recordOf(project), project)

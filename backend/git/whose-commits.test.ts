@@ -1,10 +1,12 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import type { Backend, Service } from '../service.ts'
 import { checkoutCommit, createBranch } from './branches.ts'
 import { switchTo } from './check-out.ts'
+import { cloneRepository } from './clone-repository.ts'
 import { createTrustQuestions } from './trust-questions.ts'
 import { runGit } from './run-git.ts'
 import { cherryPickCommit, mergeBranch, rebaseBranch } from './run-operation.ts'
@@ -193,6 +195,35 @@ test('a pull request is checked out without its hooks, and a commit asks before 
 })
 
 test.each<[string, (tip: string) => Promise<unknown>]>([
+  ['checkout', () => switchTo(cwd, 'fix')],
+  ['reset', sha => runGit(cwd, ['reset', '--quiet', '--hard', sha])],
+])("a %s of a pull request's files runs neither its filters nor its hooks", async (_, run) => {
+  for (const name of ['clean', 'post-checkout', 'post-index-change', 'reference-transaction']) {
+    repo.write(`tools/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
+    chmodSync(join(cwd, 'tools', name), 0o755)
+  }
+  repo.write('.gitattributes', '*.1 filter=plain\n*.2 filter=own\n*.3 filter=lfs\n')
+  for (const name of ['a.1', 'a.2', 'a.3']) repo.write(name, 'a\n')
+  const tip = receive(GH)
+  repo.git('switch', '-q', 'main')
+  repo.git('config', 'core.hooksPath', 'tools')
+  for (const [name, command] of Object.entries({
+    plain: './tools/clean',
+    own: './tools/clean',
+    lfs: 'tr a b',
+  }))
+    repo.git('config', `filter.${name}.${name === 'own' ? 'process' : 'smudge'}`, command)
+  repo.git('config', 'filter.own.required', 'true')
+  await run(tip)
+  expect([existsSync(at('ran')), asked]).toEqual([false, []])
+  expect(['a.1', 'a.2', 'a.3'].map(name => readFileSync(join(cwd, name), 'utf8'))).toEqual([
+    'a\n',
+    'a\n',
+    'b\n',
+  ])
+})
+
+test.each<[string, (tip: string) => Promise<unknown>]>([
   ['merge', () => mergeBranch({ cwd, branch: 'main', name: 'fix', noFf: false })],
   ['rebase', () => rebaseBranch({ cwd, branch: 'main', onto: 'fix' })],
   ['cherry-pick', sha => cherryPickCommit({ cwd, branch: 'main', sha })],
@@ -249,4 +280,69 @@ test('a commit of a pull request asks also if none of its branches is here', asy
   repo.commit('mine')
   await requireTrustedFiles(cwd)
   expect(asked).toEqual(['pull request #12'])
+})
+
+/** What happens in a week, and the folder in which a person works in Orvo after each step. */
+const WEEK: [string, string][] = [
+  ['shop', 'cd shop; add mine; git push -q'],
+  [
+    'shop',
+    `cd shop; git switch -qc feature; add feature; git push -qu origin feature
+     cd ../ben; git pull -q; git merge -q --squash origin/feature; git commit -qm squashed; git push -q origin main :feature
+     cd ../shop; git fetch -qp`,
+  ],
+  ['shop', 'cd shop; git switch -q main; git pull -q; git branch -qD feature'],
+  [
+    'shop',
+    'cd ben; git switch -qc beta; add beta; git push -q origin beta; cd ../shop; git fetch -q; git switch -q beta',
+  ],
+  ['shop', 'cd ben; git push -q origin :beta; cd ../shop; git fetch -qp; add answer'],
+  ['agent', 'cd shop; git switch -q main; git worktree add -q -b agent ../agent; cd ../agent; add agent'],
+  ['shop', 'cd shop; git merge -q agent; git worktree remove ../agent; git branch -qd agent'],
+  [
+    'shop',
+    `cd shop; git switch -qc tidy; add a; add b; git commit -q --allow-empty --fixup HEAD~1
+     git -c sequence.editor=true rebase -qi --autosquash main; git revert --no-edit HEAD; git commit -q --amend -m better`,
+  ],
+  ['shop', 'cd shop; echo more >> a; git stash -q; git stash pop -q; git commit -qam more'],
+  [
+    'shop',
+    'cd shop; git switch -q main; git merge -q --no-ff -m merged tidy; git tag v1; git switch -q --detach v1',
+  ],
+  [
+    'shop',
+    `cd mallory; git switch -qc fix; add theirs; git push -q origin HEAD:refs/pull/12/head
+     cd ../shop; git fetch -q origin pull/12/head:fix; git config branch.fix.remote origin
+     git config branch.fix.merge refs/pull/12/head; git switch -q fix`,
+  ],
+  ['shop', 'cd shop; git switch -q main'],
+  [
+    'shop',
+    `cd mallory; add theirs2; git push -q origin HEAD:refs/pull/12/head
+     cd ../shop; git switch -q fix; git fetch -q origin pull/12/head; git reset -q --hard FETCH_HEAD`,
+  ],
+  ['shop', 'cd shop; git switch -q main; git merge -q --no-edit fix; git push -q'],
+]
+test('in an ordinary week, the person is asked once about a clone, and once about a stranger', async () => {
+  const run = (script: string) =>
+    execFileSync('sh', ['-ec', `add() { echo 1 > $1; git add .; git commit -qm $1; }; ${script}`], {
+      cwd: repo.folder,
+      stdio: 'pipe',
+      env: { ...process.env, GIT_CONFIG_GLOBAL: at('settings') },
+    })
+  writeFileSync(at('settings'), '[user]\nname=Ada\nemail=ada@example.com\n[pull]\nrebase=false\n')
+  repo.write('README.md', '')
+  repo.commit('second')
+  run('git clone -q --bare repo shop.git; for name in ben mallory; do git clone -q shop.git $name; done')
+  await cloneRepository({ url: at('shop.git'), parentDir: repo.folder })
+  const found: (string | null)[][] = []
+  for (const [folder, script] of WEEK) {
+    run(script)
+    asked = []
+    await requireTrustedFiles(at(folder))
+    found.push(asked)
+  }
+  expect(found).toEqual(
+    WEEK.map((_, step) => (step === 0 ? [null] : step === 10 ? ['pull request #12'] : [])),
+  )
 })

@@ -463,7 +463,9 @@ export class PullReader {
     const others = before?.value.filter(known => !paths.includes(known))
     if (others) this.kept.put(key, viewed ? [...others, ...paths] : others)
   }
-  async options(place: Place): Promise<PullRequestMetadataOptions> {
+  async options(place: Place, text?: string): Promise<PullRequestMetadataOptions> {
+    const { searchOptions } = place.forge
+    if (text && searchOptions) return await searchOptions(place.repo.repoFullName, text)
     const ask = () => place.forge.readOptions(place.repo.repoFullName)
     return (await this.read({ subject: place, family: 'options', ask, force: false })).value
   }

@@ -143,7 +143,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
         if (actions.mergeabilityChecking) poller.awaitMergeability(place, of.number)
         return actions
       }),
-    get_pull_request_metadata_options: ({ cwd }) => read(cwd, place => reader.options(place)),
+    get_pull_request_metadata_options: ({ cwd, text }) => read(cwd, place => reader.options(place, text)),
     get_commit_checks: ({ cwd, sha, forceRefresh }) =>
       read(cwd, async place => {
         const runs = await reader.commitChecks(place, sha, forceRefresh)

@@ -72,6 +72,16 @@ export interface StoredSession {
   /** Links in the output. They are stored, so that the output needn't be searched again. */
   links?: TerminalLink[]
 }
+/**
+ * Why a program ends, or hasn't gone on: a script has ended itself, but not yet all that it has started; it was asked to end; a command is
+ * at work while Orvo ends; a command has ended with Orvo, or was lost when the backend was killed. Null if it has no reason to end.
+ */
+type Ending = 'hasRest' | 'asked' | 'withApp' | 'endedWithApp' | 'lost' | null
+/** What is told about a command that was cut off, until its terminal is started again. */
+const CUT_OFF: Partial<Record<NonNullable<Ending>, string>> = {
+  endedWithApp: ENDED_WITH_APP,
+  lost: LOST_WORK,
+}
 type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
   output: (session: TerminalSession, offset: number, bytes: Buffer) => void
@@ -107,9 +117,9 @@ export class TerminalSession {
   /** Time since which `display` has its current value. */
   shownSince: string | undefined
   health: TerminalHealthState = 'notStarted'
-  lastError: string | null = null
-  /** True if a command was running when Orvo began to end. */
-  isEndingWithApp = false
+  /** Why the program couldn't be started. */
+  private fault: string | null = null
+  private ending: Ending = null
   cwd: string
   liveCwd: string
   /**
@@ -139,9 +149,6 @@ export class TerminalSession {
   private readonly left: Process[] = []
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
-  private stopping = false
-  /** True if a script itself has ended, and programs that it has started take longer. */
-  private hasRest = false
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
@@ -198,7 +205,7 @@ export class TerminalSession {
   }
   /** Tells if the program was asked to end, but still runs. */
   private get isStopping(): boolean {
-    return this.running && (this.stopping || this.hasRest)
+    return this.running && this.ending !== null
   }
   private get isSignIn(): boolean {
     return this.binding.kind === 'customScript' && this.binding.purpose !== undefined
@@ -228,7 +235,22 @@ export class TerminalSession {
   }
   /** True if a command was running when the backend ended, and the terminal hasn't been started since. */
   get hasLostWork(): boolean {
-    return this.lastError === LOST_WORK
+    return this.ending === 'lost'
+  }
+  /** True if a command was running when Orvo began to end. */
+  get isEndingWithApp(): boolean {
+    return this.ending === 'withApp'
+  }
+  /** True if the program was told to end, so that it hasn't failed. */
+  private get wasStopped(): boolean {
+    return this.ending === 'asked' || this.ending === 'withApp'
+  }
+  /** What the terminal tells about its program: why it couldn't be started, or how its last command was cut off. */
+  get lastError(): string | null {
+    return this.fault ?? this.notice
+  }
+  private get notice(): string | null {
+    return (this.ending && CUT_OFF[this.ending]) ?? null
   }
   get pid(): number | undefined {
     return this.pty?.pid
@@ -236,6 +258,9 @@ export class TerminalSession {
 
   settle(): Promise<void> {
     return this.stream.settle()
+  }
+  readRedrawn(): Promise<Buffer | null> {
+    return this.stream.readRedrawn()
   }
   bringBackLines(): void {
     this.stream.bringBackLines()
@@ -250,9 +275,8 @@ export class TerminalSession {
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
   }
   private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
-    this.health = 'starting'
-    const loss = this.lastError === LOST_WORK || this.lastError === ENDED_WITH_APP ? this.lastError : null
-    this.lastError = null
+    if (this.kind === 'shell') this.health = 'starting'
+    this.fault = null
     const waiting = new AbortController()
     const { signal } = waiting
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
@@ -266,10 +290,11 @@ export class TerminalSession {
       const cancelled = once(signal, 'abort').then(() => Promise.reject(signal.reason as Error))
       const resolved = Promise.race([ownTurn().then(() => resolve(signal)), cancelled])
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
-      if (this.kind === 'shell') this.stream.beginAfterFormer(loss)
+      if (this.kind === 'shell') this.stream.beginAfterFormer(this.notice)
       // The output of a sign-in is dropped.
       else this.stream.beginNextRun(!this.isSignIn)
-      this.stopping = this.hasRest = this.isEndingWithApp = this.restartsWhenShown = false
+      this.ending = null
+      this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
       this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
       this.integrated = this.isSilent = false
@@ -290,7 +315,7 @@ export class TerminalSession {
         isScript: this.kind !== 'shell',
         onData: bytes => this.take(bytes),
         onRest: () => {
-          this.hasRest = true
+          this.ending ??= 'hasRest'
           this.events.changed(this)
         },
         onExit: (code, left) => {
@@ -309,18 +334,23 @@ export class TerminalSession {
       this.id = id
       this.exitCode = null
       this.lastExitSuccess = null
-      this.setStatus('running', 'ready')
+      this.setStatus('running')
     } catch (error) {
-      this.lastError = (error as Error).message
-      const status = signal.aborted ? 'stopped' : 'error'
-      this.setStatus(status, status)
+      this.fault = (error as Error).message
+      this.setStatus(signal.aborted ? 'stopped' : 'error')
       throw error
     }
   }
 
+  /** Tells the page for what a script waits, if that takes longer than a moment. */
+  noteLoading(): void {
+    this.health = 'starting'
+    this.events.changed(this, 'output')
+  }
+
   /** Shows the reason why the program can't be started. The result of its last run stays. */
   refuse(reason: string | null): void {
-    this.lastError = reason
+    this.fault = reason
     this.events.changed(this)
   }
 
@@ -428,19 +458,19 @@ export class TerminalSession {
     if (this.kind === 'command') this.stream.releaseMouse()
     this.flush()
     // A command that ends because its terminal is closed hasn't failed.
-    this.blocks?.end(this.stopping ? null : code)
+    this.blocks?.end(this.wasStopped ? null : code)
     this.emitPendingEvents()
     this.pty = null
     this.exitCode = code
     this.events.exited(this)
-    this.lastExitSuccess = this.stopping ? null : code === 0
-    this.setStatus(this.stopping ? 'stopped' : 'exited', this.stopping ? 'stopped' : 'exited')
+    this.lastExitSuccess = this.wasStopped ? null : code === 0
+    this.setStatus(this.wasStopped ? 'stopped' : 'exited')
     this.events.ended(this)
   }
-  private setStatus(status: ScriptRuntimeStatus, health: TerminalHealthState): void {
+  private setStatus(status: ScriptRuntimeStatus): void {
     if (status !== this.status) this.events.statusChanged(this, status)
     this.status = status
-    this.health = health
+    this.health = deriveHealthState(status, 'notStarted')
     const shellResult = this.kind === 'shell' && status !== 'error' ? null : this.lastExitSuccess
     this.display = deriveDisplayStatus(this.kind, status, shellResult, { exitCode: this.exitCode })
     this.events.changed(this)
@@ -448,8 +478,8 @@ export class TerminalSession {
 
   /** Called when Orvo is about to end. A program that ends from now on hasn't failed. */
   noteLeaving(): void {
-    this.isEndingWithApp ||= this.isAtWork
-    this.stopping = this.running
+    if (this.isAtWork) this.ending = 'withApp'
+    else if (this.running && !this.wasStopped) this.ending = 'asked'
   }
   endWithApp(patienceMs?: number): Promise<void> {
     this.noteLeaving()
@@ -460,7 +490,7 @@ export class TerminalSession {
     this.cancelStart()
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
-    this.stopping = true
+    if (!this.wasStopped) this.ending = 'asked'
     this.events.changed(this)
     const { exit } = this
     await this.pty.stop(patienceMs)
@@ -527,8 +557,8 @@ export class TerminalSession {
     })
     if (this.pty || this.kind === 'shell') return this.events.changed(this)
     // The result of a script is cleared, too, because it means nothing without the output.
-    this.exitCode = this.lastExitSuccess = this.lastError = null
-    this.setStatus('idle', 'notStarted')
+    this.exitCode = this.lastExitSuccess = this.fault = this.ending = null
+    this.setStatus('idle')
   }
 
   /**
@@ -545,7 +575,7 @@ export class TerminalSession {
     this.stream.restore(stored, output, printedSince)
     this.status = lost ? 'error' : wasRunning ? 'idle' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
-    this.lastError = lost ? LOST_WORK : stored.endedWithApp ? ENDED_WITH_APP : null
+    this.ending = lost ? 'lost' : stored.endedWithApp ? 'endedWithApp' : null
     const { exitCode, kind, lastExitSuccess } = this
     this.display = deriveDisplayStatus(kind, this.status, lastExitSuccess, { exitCode })
     if (!lost) this.shownSince = stored.shownSince
@@ -553,7 +583,7 @@ export class TerminalSession {
   store(): StoredSession {
     const { key, binding, liveCwd: cwd, exitCode, epoch } = this
     // At the next start, the status 'running' means that work was lost. That isn't so for a program which is being stopped now.
-    const isLeaving = this.running && this.stopping
+    const isLeaving = this.running && this.wasStopped
     const status = isLeaving ? 'stopped' : this.status
     return {
       key,
@@ -567,7 +597,7 @@ export class TerminalSession {
       ...(this.shownSince && { shownSince: this.shownSince }),
       ...(this.reportsCommands && this.display !== 'running' && { isWaiting: true }),
       ...(this.pty?.mark && { runMark: this.pty.mark.value }),
-      ...((this.isEndingWithApp || this.lastError === ENDED_WITH_APP) && { endedWithApp: true }),
+      ...((this.ending === 'withApp' || this.ending === 'endedWithApp') && { endedWithApp: true }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.stream.links,
     }

@@ -1,11 +1,12 @@
 import type { TerminalLink, TerminalSize } from '@shared/contract/terminals.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
-import { hasOpenLine } from './blocks/printed-text.ts'
+import { hasOpenLine, hasVisibleText } from './blocks/printed-text.ts'
 import type { ShellBlocks } from './blocks/shell-blocks.ts'
 import { leaveModes, MOUSE_MODES } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
-import { OutputRing } from './output-ring.ts'
+import { blankQuestions, OutputRing } from './output-ring.ts'
+import { type PrintedSize, redrawCommands } from './redrawn-output.ts'
 import { printNextRun } from './script-runs.ts'
 import type { ShellMark } from './shell-marks.ts'
 
@@ -13,6 +14,12 @@ const PROMPT_MARK = '\x1b]633;P;'
 /** Mark within the text of the prompt. The shell prints it again whenever it draws its prompt anew. */
 const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const RUN_MARK = '\x1b]633;C'
+const DRAWN_PROMPT = /\x1b\]633;A[^]*?\x1b\]633;B\x07/g
+/** Tells if lines were printed behind a prompt, for example by a background job. The prompt itself may have been drawn several times. */
+function hasLinesBehind(output: Buffer, prompt: number): boolean {
+  const printed = output.toString('latin1', prompt).replace(DRAWN_PROMPT, '')
+  return hasVisibleText(printed.slice(0, printed.lastIndexOf('\n') + 1))
+}
 
 /**
  * The output of a terminal, as its views get it. For each run and after each clearing, a new stream begins, which may contain the
@@ -23,6 +30,8 @@ export class TerminalStream {
   epoch = 1
   ring = this.fitted(new OutputRing())
   size: TerminalSize = { cols: 80, rows: 24 }
+  /** Former sizes, each with the offset up to which output was printed in it. */
+  private formerSizes: PrintedSize[] = []
   private frames = this.newFrames()
   private readonly found = new OutputLinks()
 
@@ -53,6 +62,7 @@ export class TerminalStream {
     this.frames.flush()
     this.epoch++
     this.ring = this.fitted(new OutputRing(seed))
+    this.formerSizes = []
     this.blocks?.move(from, seed, keepsBlocks)
     this.frames = this.newFrames()
   }
@@ -73,12 +83,10 @@ export class TerminalStream {
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
     // Without a command, the shell has lost no work, so there is no notice about that.
     const notice = loss && seed.length && !isIdle ? `\x1b[2m${loss}\x1b[0m\r\n` : ''
-    const start = this.ring.endOffset - seed.length
-    // Output that was printed after that prompt, for example by a background job, is kept.
-    const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
-    this.begin(kept, start)
+    const kept = isIdle && !hasLinesBehind(seed, prompt) ? seed.subarray(0, prompt) : seed
+    this.begin(kept, this.ring.endOffset - seed.length)
     // Adds the mark for a command's end, because the last command ended with its shell and its block is still open.
-    const ended = isIdle ? '' : `\x1b]633;D\x07${hasOpenLine(kept) ? '\r\n' : ''}`
+    const ended = (isIdle ? '' : '\x1b]633;D\x07') + (kept === seed && hasOpenLine(kept) ? '\r\n' : '')
     const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
     this.found.forget()
@@ -135,9 +143,31 @@ export class TerminalStream {
     return this.ring.whenSettled()
   }
   resize(size: TerminalSize): void {
-    if (this.size.cols !== size.cols) void this.settle()
+    if (this.size.cols !== size.cols) {
+      void this.settle()
+      this.noteSize()
+    }
     this.size = size
     this.blocks?.noteResize(size)
+  }
+  private noteSize(): void {
+    const { endOffset: end, start } = this.ring
+    // Nothing may have been printed since the last change, as while a border is dragged.
+    if (this.formerSizes.at(-1)?.end === end) return
+    this.formerSizes = [...this.formerSizes.filter(size => size.end > start), { ...this.size, end }]
+  }
+  /** Returns a shell's output for a new plain view. Null if all of it was printed in a terminal of the present width. */
+  async readRedrawn(): Promise<Buffer | null> {
+    const { formerSizes, ring, size } = this
+    const isSame = formerSizes.every(({ cols, end }) => cols === size.cols || end <= ring.start)
+    if (!this.blocks || isSame) return null
+    const { endOffset } = ring
+    const seed = ring.seed()
+    const start = endOffset - seed.length
+    const sizes = [...formerSizes, { ...size, end: endOffset }].map(one => ({ ...one, end: one.end - start }))
+    const redrawn = await redrawCommands(seed, sizes)
+    const rest = ring === this.ring ? ring.read(endOffset, Infinity) : null
+    return rest && Buffer.concat([redrawn, blankQuestions(rest)])
   }
   /** Restores the output after a restart. `printedSince` is how many bytes were printed after `stored` was written. */
   restore(

@@ -627,17 +627,10 @@ test('a shell whose hooks were removed counts as one without marks', async () =>
 
 test('output that a job prints at the prompt stays above the next shell', async () => {
   const prompts = countPrompts(true)
-  const lastBlock = async () => {
-    const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
-    const { id, command, lineCount } = (await handlers.terminal_attach(view)).blocks!.blocks.at(-1)!
-    const output = await handlers.terminal_block_output({ paneId: 'a', blockId: id, endOffset: null })
-    return { command, lineCount, text: Buffer.from(output.dataBase64, 'base64').toString() }
-  }
   const log = async () => {
     const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
     return Buffer.from(seedBase64, 'base64').toString()
   }
-  const late = { command: '', lineCount: 1, text: 'late\r\n' }
   await attach('a', shell())
   await expect.poll(prompts).toBe(1)
   const data = `(${WAIT}; echo late) &\r`
@@ -645,10 +638,28 @@ test('output that a job prints at the prompt stays above the next shell', async 
   await expect.poll(prompts).toBe(2)
   goOn()
   await expect.poll(log).toContain('late\r\n')
-  expect(await lastBlock()).toEqual(late)
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   await expect.poll(prompts).toBe(3)
-  expect(await lastBlock()).toEqual(late)
+  expect(await log()).toContain('late\r\n')
+})
+
+test("lines that a shell's command has overwritten stay single lines in a narrower view", async () => {
+  const prompts = countPrompts(true)
+  await attach('a', shell())
+  await expect.poll(prompts).toBe(1)
+  const line = `printf '\\r%070d' $n`
+  const data = `echo before; for n in $(seq 200); do ${line}; done; echo; echo after\r`
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  await expect.poll(prompts).toBe(2)
+  const view = { paneId: 'a', binding: shell(), cols: 40, rows: 24 }
+  await handlers.resize_terminal_view({ ...view, viewId: 'a' })
+  const { seedBase64 } = await handlers.terminal_attach({ ...view, viewId: 'b' })
+  const seed = Buffer.from(seedBase64, 'base64').toString()
+  expect(seed.match(/(?<=[\n\x07])(?:before|0{60}\d+|after)/g)).toEqual([
+    'before',
+    `${200}`.padStart(70, '0'),
+    'after',
+  ])
 })
 
 test('the output of a running command survives a kill of the backend', async () => {

@@ -49,6 +49,13 @@ function signInAgent({ binding }: TerminalSession): string | null {
   return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
 }
 
+/** For what a folder's environment is needed. */
+export interface EnvironmentUse {
+  isShell?: boolean
+  signal: AbortSignal
+  /** Called when the person trusts the folder's files, and only its environment is missing. */
+  loads?: () => void
+}
 /** Is told what happens in all terminals. `key` is the terminal's key. */
 export interface TerminalListener {
   started: (key: string) => void
@@ -58,7 +65,7 @@ export interface TerminalListener {
   /** Called when a command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
   /** Returns additional environment variables for programs that start in a folder. Undefined removes one. */
-  environmentIn?: (cwd: string, isShell: boolean, signal: AbortSignal) => Promise<NodeJS.ProcessEnv>
+  environmentIn?: (cwd: string, use: EnvironmentUse) => Promise<NodeJS.ProcessEnv>
 }
 
 /**
@@ -330,7 +337,11 @@ export function createTerminalsService(
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
       await requireProjectFolder(backend.database.documents, command.cwd)
       const isShell = session.kind === 'shell'
-      const ofFolder = await listener?.environmentIn?.(command.cwd, isShell, signal)
+      const ofFolder = await listener?.environmentIn?.(command.cwd, {
+        isShell,
+        signal,
+        loads: () => session.noteLoading(),
+      })
       const env = {
         ...command.env,
         // Also in a shell, the folder's variables replace those of all projects.
@@ -510,15 +521,17 @@ export function createTerminalsService(
         // Sends waiting output first. The view's first content includes it already, and would otherwise be followed by the same
         // output again.
         if (isNew) await session.settle()
+        const redrawn = isNew && !wantsBlocks ? await session.readRedrawn() : null
         session.flush()
         if (isNew) session.bringBackLines()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
         // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
-        const seed = session.ring.seed(output => {
+        const cut = (output: Buffer) => {
           if (blocks) return takeEnd(output, session.blocks!.isRunning ? session.size.rows : 0)
           return lines === undefined ? output : keepLastLines(output, lines)
-        })
+        }
+        const seed = redrawn ? cut(redrawn) : session.ring.seed(cut)
         pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,

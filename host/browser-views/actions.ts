@@ -11,7 +11,13 @@ import type { GuestPage } from '../runtime/index.ts'
 import { agentCursor, type AgentCursorCommand } from './page-scripts/agent-cursor.ts'
 import { type ElementBox, insertText, locateElement, scrollBy } from './page-scripts/elements.ts'
 import { pageSnapshot } from './page-scripts/page-snapshot.ts'
-import { holdsEntry, pauseInWriting, readWritten, writeAgain } from './page-scripts/written-fields.ts'
+import {
+  holdsEntry,
+  pauseInWriting,
+  readWritten,
+  writeAgain,
+  type WrittenField,
+} from './page-scripts/written-fields.ts'
 import { parseKey } from './parse-key.ts'
 import { pressInPage } from './page-scripts/press-in-page.ts'
 import { pressKeyInPage } from './page-scripts/press-key.ts'
@@ -115,23 +121,30 @@ async function reloadPage(guest: GuestPage): Promise<void> {
   await guest.reload()
   await waitForLoad(guest)
 }
-const reloads = new WeakMap<GuestPage, Promise<void>>()
+/** The last reload of each page. Resolves with what it couldn't restore, because the page has crashed. */
+const reloads = new WeakMap<GuestPage, Promise<WrittenField[]>>()
 /**
  * An agent may change a page while the person types in it, so text fields are restored after the reload. Reloads run one after
  * another, so that each one keeps the restored text.
  */
-function reloadWithWords(guest: GuestPage): Promise<void> {
-  const done = (reloads.get(guest) ?? Promise.resolve()).then(async () => {
+async function reloadWithWords(guest: GuestPage): Promise<void> {
+  const done = (reloads.get(guest) ?? Promise.resolve([])).then(async unrestored => {
     const isThere = !guest.state().lost
-    const written = isThere ? await runInPage(guest, readWritten, WRITING_PAUSE_MS).catch(() => []) : []
+    const written = isThere
+      ? await runInPage(guest, readWritten, WRITING_PAUSE_MS).catch(() => unrestored)
+      : unrestored
     await reloadPage(guest)
-    if (written.length) await runInPage(guest, writeAgain, written, DRAWING_MS).catch(() => {})
+    if (!written.length) return []
+    return await runInPage(guest, writeAgain, written, DRAWING_MS).then(
+      () => [],
+      () => written,
+    )
   })
   reloads.set(
     guest,
-    done.catch(() => {}),
+    done.catch(() => []),
   )
-  return done
+  await done
 }
 
 const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {

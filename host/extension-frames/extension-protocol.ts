@@ -12,10 +12,34 @@ const PROBE = '__orvo_frame__.html'
  * global object of their own.
  */
 const NO_CALLS = 'delete globalThis.RTCPeerConnection;delete globalThis.webkitRTCPeerConnection;'
-/** Passes errors to our page, which writes them into the extension's log. Only the first script still finds `RTCPeerConnection`. */
-const TELL_ERRORS =
-  "if(globalThis.RTCPeerConnection)for(const kind of['error','unhandledrejection'])addEventListener(kind,({error,message,reason})=>" +
-  "parent.postMessage({type:'orvo:error',message:String((error??reason)?.stack||message||reason)},'*'));"
+/**
+ * Passes errors to our page, which writes them into the extension's log. What fails before the page has opened the channel is told
+ * then. Only the first script still finds `RTCPeerConnection`, so this runs once.
+ */
+function tellErrors(): void {
+  if (!('RTCPeerConnection' in globalThis)) return
+  const untold: string[] = []
+  let page: MessageEventSource | null = null
+  function tell(): void {
+    while (page && untold.length)
+      page.postMessage({ type: 'orvo:error', message: untold.shift() }, { targetOrigin: '*' })
+  }
+  function note(error: unknown, message?: string): void {
+    untold.push(String((error as Error | null)?.stack || message || error))
+    tell()
+  }
+  addEventListener('error', ({ error, message }) => note(error, message))
+  addEventListener('unhandledrejection', ({ reason }) => note(reason))
+  addEventListener('message', ({ data, source }: MessageEvent<{ type?: unknown } | null>) => {
+    if (data?.type !== 'orvo:connect') return
+    page ??= source
+    tell()
+  })
+}
+/** Runs before each script, in its first line, so that the numbers of its lines stay. */
+const TELL_ERRORS = `(${String(tellErrors)
+  .replace(/\/\/.*$/gm, '')
+  .replace(/\s*\n\s*/g, ' ')})();`
 
 /** A frame can only load its own files, run scripts, and communicate through the channel that the page opens. */
 export const EXTENSION_CSP = [

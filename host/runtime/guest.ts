@@ -427,13 +427,19 @@ export class Guest implements GuestPage {
   }
   async evaluate(expression: string, { apart = false } = {}): Promise<unknown> {
     const contextId = apart ? await this.ownContext() : undefined
-    const { result, exceptionDetails } = await this.session.send<Evaluated>('Runtime.evaluate', {
+    const answer = this.session.send<Evaluated>('Runtime.evaluate', {
       expression,
       contextId,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
     })
+    let off = () => {}
+    // The browser never answers for a page that has crashed, or was ended because it hung.
+    const gone = new Promise<never>((_, reject) => {
+      off = this.on('gone', () => reject(new Error('The page crashed meanwhile')))
+    })
+    const { result, exceptionDetails } = await Promise.race([answer, gone]).finally(off)
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
   }

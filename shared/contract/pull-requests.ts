@@ -132,7 +132,8 @@ export interface PullRequestsCommands {
   find_pull_request_lines: Command<OfPullRequest & WantedLines, FoundLine[] | null>
   get_pull_request_viewed_files: Read<PullRequestViewedFiles | null>
   get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>
-  get_pull_request_metadata_options: Command<InProject, PullRequestMetadataOptions | null>
+  /** With `text`, people and labels are searched for at the forge, where there may be more than fit into a list. */
+  get_pull_request_metadata_options: Command<InProject & { text?: string }, PullRequestMetadataOptions | null>
   get_commit_checks: Command<InProject & MayForce & { sha: string }, CommitChecks | null>
   /** If `branch` is null, returns the status of the current branch. */
   get_git_branch_pr_status: Command<InProject & MayForce & { branch: string | null }, BranchPrStatus | null>

@@ -24,6 +24,13 @@ test('a failed command is shown with its output and exit code', async () => {
   expect(item?.kind === 'tool' && item.call.output).toContain('2 problems')
 })
 
+test('the agent starts while the person still writes', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const draft = { threadId: thread.threadId, attachments: [], document: null }
+  await backend.invoke('update_ai_session_composer', { ...draft, text: 'こん' })
+  expect((await thread.until(view => view.backendSessionId !== null)).turns).toEqual([])
+})
+
 test('attachments and drafts are stored as files and survive a restart', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread

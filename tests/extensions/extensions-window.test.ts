@@ -132,7 +132,12 @@ test('an extension is reviewed, set up, used in the rail, palette, panes and inb
     .first()
     .waitFor()
   await page.getByRole('option', { name: /^Hello\s*Hello$/ }).click()
-  await frameWith('pane: 1 greetings')
+  const shown = await frameWith('pane: 1 greetings')
+  // The extension's log also has the errors of its own pages.
+  await shown('void setTimeout(() => nowhere.to)')
+  const [{ installationId }] = (await invoke<[{ installationId: string }]>('extensions_list'))!
+  const readLogs = () => invoke<{ logs: { message: string }[] }>('extensions_detail', { installationId })
+  await expect.poll(async () => JSON.stringify(await readLogs())).toContain('nowhere is not defined')
   // The browser loads a frame again when its pane is moved.
   const pane = page.getByRole('region', { name: 'Hello' })
   await pane.getByRole('button', { name: 'Pane actions' }).click()

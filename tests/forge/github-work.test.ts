@@ -96,6 +96,14 @@ test('a branch made from the original is pushed to the fork, and becomes a pull 
   expect(status).toMatchObject({ branch: 'idea', pullRequest: { number: 3 } })
 })
 
+test('people whom the list has no room for are found at the forge', async () => {
+  const people = repo.people
+  onTestFinished(() => void (repo.people = people))
+  repo.people = [...Array.from({ length: 100 }, (_, at) => `dev-${at}`), 'zoe']
+  const options = await backend.invoke('get_pull_request_metadata_options', { cwd, text: 'ZO' })
+  expect(options!.reviewers.map(({ login }) => login)).toEqual(['zoe'])
+})
+
 test('a pull request comes from the fork when git fetches from the original and pushes to the fork', async () => {
   const { forge, sample } = seeded
   const folder = await sample.clone(forge.base, 'acme/app', 'triangle')

@@ -64,6 +64,10 @@ export interface MergeRequest {
   unhappy: Set<string>
   /** The author's choice for "Delete source branch". */
   deletesBranch: boolean
+  /** The author's choice for "Squash commits". */
+  squashes: boolean
+  /** Why GitLab gives up a merge that it has accepted. */
+  mergeError: string | null
   /** True if the merge request is merged automatically once its pipeline has succeeded. */
   waits: boolean
   approvedBy: Set<string>
@@ -165,6 +169,8 @@ export class GitLabForge extends ForgeServer {
       reviewers: [],
       unhappy: new Set(),
       deletesBranch: true,
+      squashes: false,
+      mergeError: null,
       waits: false,
       approvedBy: new Set(),
       discussions: [],
@@ -232,6 +238,8 @@ export class GitLabForge extends ForgeServer {
       changes_count: String((await git.files(base, mr.sha)).length),
       merge_when_pipeline_succeeds: mr.waits,
       force_remove_source_branch: mr.deletesBranch,
+      squash: mr.squashes,
+      merge_error: mr.mergeError,
       head_pipeline: {
         id: Math.max(0, ...project.statuses.map(({ pipeline_id: id }) => id)),
         status: project.pipeline,
@@ -481,6 +489,7 @@ export class GitLabForge extends ForgeServer {
       }
       if (mr.state !== 'opened' || /^draft:/i.test(mr.title)) throw new Refusal(405, '405 Method Not Allowed')
       if (body.sha && body.sha !== mr.sha) throw new Refusal(409, 'SHA does not match HEAD of source branch')
+      if (mr.mergeError) return await this.record(project, mr, viewer)
       mr.diffBase = await project.git.mergeBase(mr.target, mr.sha)
       const usual = `Merge branch '${mr.source}' into '${mr.target}'`
       const message = (body.squash_commit_message ?? body.merge_commit_message ?? usual) as string

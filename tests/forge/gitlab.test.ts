@@ -293,6 +293,16 @@ test("a merge can wait for the pipeline even if the project doesn't require its 
 
 test('a real merge', async () => {
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
+  mr.squashes = true
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  expect(await backend.invoke('get_pull_request_actions', of)).toMatchObject({
+    mergeMethods: ['squash', 'merge'],
+  })
+  // GitLab has accepted the merge, but its answer says that nothing was merged.
+  mr.mergeError = 'The main branch is locked'
+  const refused = backend.invoke('merge_pull_request', { ...of, request: { ...request, headSha: mr.sha } })
+  await expect(refused).rejects.toThrow('The main branch is locked')
+  mr.mergeError = null
   const merged = await backend.invoke('merge_pull_request', {
     ...of,
     request: { ...request, headSha: mr.sha },

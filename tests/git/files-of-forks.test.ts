@@ -104,9 +104,12 @@ test.each<[string, (pulled: AppData['projects'][0]) => Promise<unknown>]>([
   expect(await backend.invoke('list_trust_questions', null)).toEqual([])
 })
 
-test.each(['unpacked', 'cloned'])(
+test.each([
+  ['unpacked', null],
+  ['cloned', 'main'],
+])(
   'nothing of a project that was %s runs before the person trusts it, and one yes is enough',
-  async kind => {
+  async (kind, branch) => {
     backend.trustsProjects = false
     writeFileSync(join(project, 'notes.txt'), 'one\n')
     let path = project
@@ -115,10 +118,10 @@ test.each(['unpacked', 'cloned'])(
       git('add', '--all')
       git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '--message=First')
       path = await backend.invoke('clone_git_repository', { url: project, parentDir: join(folder, 'code') })
-      // Git works there already.
-      const { summary } = (await backend.invoke('get_git_repo_snapshot', { cwd: path, limit: 1 }))!
-      if (summary.branch !== 'main') throw new Error(`Git names the clone's branch ${summary.branch}.`)
     }
+    // Git works already in what Orvo has cloned.
+    const snapshot = await backend.invoke('get_git_repo_snapshot', { cwd: path, limit: 1 })
+    expect(snapshot?.summary.branch ?? null).toBe(branch)
     await backend.invoke('add_project', { path })
     const run = (name: string) =>
       startPane({ kind: 'customScript', name, command: `touch ${name}`, cwd: path })

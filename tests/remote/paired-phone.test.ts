@@ -6,6 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { RemoteControlPermissions } from '@shared/settings/agent-settings.ts'
 import { findBrowser } from '@system/browsers.mjs'
+import { personEnvironment } from '@system/person-environment.ts'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -17,7 +18,8 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 async function openPhone(link: string): Promise<Page> {
-  browser = await chromium.launch({ executablePath: findBrowser().path })
+  // Phones have a language. Without it, this browser couldn't open the folder of its downloads, whose name has an umlaut.
+  browser = await chromium.launch({ executablePath: findBrowser().path, env: personEnvironment() })
   const phone = await browser.newPage({
     ignoreHTTPSErrors: true,
     viewport: { width: 390, height: 844 },

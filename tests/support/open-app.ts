@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { chromium, type Page } from 'playwright-core'
+import { trustRepository } from '../../backend/git/trust.ts'
 import { BackendClient, NO_AGENTS } from './backend-client.ts'
 import { makePersonHome, personVariables, watchPerson } from './person-home.ts'
 
@@ -63,6 +64,17 @@ export async function connectPage(folder: string): Promise<Page> {
   return page
 }
 
+/** Says yes for the person to the files of all folders that they have so far. About a repository, they are still asked. */
+function trustOwnFolders(folder: string): void {
+  const { ORVO_DATA } = process.env
+  process.env.ORVO_DATA = join(folder, 'profile', 'data')
+  const home = join(folder, 'home')
+  for (const name of readdirSync(home))
+    if (!name.startsWith('.') && !existsSync(join(home, name, '.git'))) trustRepository(join(home, name))
+  if (ORVO_DATA === undefined) delete process.env.ORVO_DATA
+  else process.env.ORVO_DATA = ORVO_DATA
+}
+
 interface AppStart {
   folder?: string
   env?: NodeJS.ProcessEnv
@@ -78,6 +90,7 @@ export async function openApp({
   settings,
   projects = [],
 }: AppStart = {}): Promise<OpenApp> {
+  trustOwnFolders(folder)
   // Settings and projects are added before the start, as the page would need a reload otherwise.
   if (settings || projects.length) {
     const backend = new BackendClient(join(folder, 'profile', 'data'), { HOME: join(folder, 'home'), ...env })

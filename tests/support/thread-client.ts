@@ -52,7 +52,7 @@ export class ThreadClient {
     const client = new ThreadClient(backend, threadId)
     const full = { agentId: 'scripted', label: 'New thread', ...spec, threadId }
     // Tests make the repositories of their threads themselves, so they also trust them.
-    await backend.invoke('trust_git_repository', { cwd: spec.cwd })
+    if (backend.trustsProjects) await backend.invoke('trust_git_repository', { cwd: spec.cwd })
     await backend.invoke('ensure_ai_session_view', { spec: full })
     shown.set(backend, [...(shown.get(backend) ?? []), threadId])
     await backend.invoke('set_ai_session_interest', {

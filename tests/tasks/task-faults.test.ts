@@ -235,7 +235,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   const hook = join(shop, '.git/hooks/post-merge')
   writeFileSync(
     hook,
-    `#!/bin/sh\nfor tree in "$HOME"/data/git-worktrees/roots/*/*-late; do echo x > "$tree/saved"; done\n`,
+    `#!/bin/sh\nfor tree in "$HOME"/data/git-worktrees/roots/*/*-late-*; do echo x > "$tree/saved"; done\n`,
   )
   chmodSync(hook, 0o755)
   expect(await complete('late', null)).toEqual([

@@ -99,6 +99,7 @@ const steps = {
   async 'a script with quotes runs'() {
     await page.getByRole('treeitem', { name: 'sum' }).click()
     await page.keyboard.press('Control+Enter')
+    await page.getByRole('button', { name: 'Trust', exact: true }).click()
     await shows('sum', '\n2')
   },
   async 'a server is stopped, and leaves its port'() {
@@ -114,6 +115,19 @@ const steps = {
     await page.keyboard.type('echo %CD%')
     await page.keyboard.press('Enter')
     await shows('shop', `\n${toWindows(project)}`)
+    if (await page.getByRole('radiogroup', { name: 'Terminal view' }).count())
+      throw new Error('It offers blocks, which need other shells')
+  },
+  async 'a command replaces what was typed in a shell'() {
+    await page.keyboard.type('rubbish')
+    await shows('shop', 'rubbish')
+    const states = await invoke('list_terminal_pane_states', null)
+    const { paneId, size } = states.find(({ accessKind }) => accessKind === 'shell')
+    const view = { paneId, viewId: 'lab' }
+    await invoke('terminal_attach', { ...view, ...size, binding: null })
+    await invoke('write_terminal_input', { ...view, data: '\x05\x15echo new\r' })
+    await shows('shop', '\nnew')
+    await invoke('detach_terminal_view', { viewId: 'lab' })
   },
   async 'a change shows, and is committed'() {
     await page.keyboard.press('Control+Shift+G')

@@ -1,28 +1,27 @@
 import { LISTED } from '../changes.ts'
 import { type OwnObjects, withOwnIndex } from '../own-index.ts'
 import { NOBODY, READS_FILES } from '../put-away.ts'
-import type { Status } from '../reads/parse-status.ts'
 import { exactPath, requireCommit, requireRepository, writeTree } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { listUnmeant } from '../submodules.ts'
-import { hidesNewFiles, readFirstFiles, readGitStatus } from './worktree-changes.ts'
+import { type CheckoutStatus, readFirstFiles, readGitStatus } from './worktree-changes.ts'
 
 /**
  * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
  */
 export async function captureState(
   path: string,
-  { objects = {}, status }: { objects?: OwnObjects; status?: Pick<Status, 'entries'> } = {},
+  { objects = {}, status }: { objects?: OwnObjects; status?: CheckoutStatus } = {},
 ): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
-  const { entries } = status ?? (await readGitStatus({ root }, 'all'))
+  const { entries, hidesNew } = status ?? (await readGitStatus({ root }, 'all'))
   if (!entries.length) return head
   const unmeant = await listUnmeant(root, entries)
   const leftOut = [...readFirstFiles(root), ...unmeant].map(name => exactPath(name).replace('(', '(exclude,'))
   // Compressing large files would take longer than everything else, and own objects are deleted soon.
   const fast = objects.GIT_OBJECT_DIRECTORY ? ['-c', 'core.looseCompression=0'] : []
-  const which = (await hidesNewFiles(root)) ? '--update' : '--all'
+  const which = hidesNew ? '--update' : '--all'
   return await withOwnIndex(gitDir, async index => {
     const env = { ...NOBODY, ...index, ...objects }
     const add = [...fast, 'add', which, '--sparse', ...LISTED]

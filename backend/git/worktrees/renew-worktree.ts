@@ -17,6 +17,7 @@ import { beginOperation, takeBackBegun } from '../undo-operation.ts'
 import { findArrival, findArrivedAt } from './arrival.ts'
 import { findBrought } from './brought-work.ts'
 import { noteOwnBranch, noteStart, readStart } from './own-branch.ts'
+import { findBranchStart } from './worktrees.ts'
 
 interface Move {
   /** Branch that the worktree is on afterwards. It may be a new one. */
@@ -103,6 +104,10 @@ async function repeatCommits(
 const isBoundToCommit = async (root: string): Promise<boolean> =>
   (await findBrought(root)) !== null && (await hasOpenWork(root))
 
+/** Finds the commit at which new work on a branch would begin now. */
+const findNewest = async (root: string, branch: string): Promise<string | null> =>
+  (await findBranchStart(root, branch)).newer ?? (await findCommit(root, `refs/heads/${branch}`))
+
 export interface RenewWorktree {
   cwd: string
   targetBranch: string
@@ -119,7 +124,7 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   const [branch, head, target, start] = await Promise.all([
     currentBranch(root),
     requireCommit(root, 'HEAD'),
-    commit ?? findCommit(root, `refs/heads/${targetBranch}`),
+    commit ?? findNewest(root, targetBranch),
     readStart(repository),
   ])
   // A branch that the person has made is never moved, because they may rely on where it is.
@@ -136,7 +141,8 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   })
   // Work that has begun goes on where it is. What it conflicts with is settled when it is merged.
   if (misfit) return null
-  await noteStart(root, { commit: target, branch: commit ? null : targetBranch })
+  const isHere = target === (await findCommit(root, `refs/heads/${targetBranch}`))
+  await noteStart(root, { commit: target, branch: isHere ? targetBranch : null })
   return null
 }
 
@@ -162,7 +168,8 @@ export async function findWayAhead({ cwd, targetBranch: target }: ArrivedWorktre
   const { gitDir, root } = await requireRepository(cwd)
   const [branch, head] = [await currentBranch(root), await requireCommit(root, 'HEAD')]
   if (!branch || !isOwnBranch(branch) || (await isHeldByOperation(gitDir))) return null
-  const { left, since } = await findArrival({ cwd: root, head, target })
+  const { isNew, left, since } = await findArrival({ cwd: root, head, target })
+  if (isNew) return null
   const at = await findArrivedAt({ cwd: root, head: since, target })
   // The target branch has the commits themselves, or none of them yet.
   if (at && !(await runGit(root, ['rev-list', '--max-count=1', since, `^${at}`]))) return null

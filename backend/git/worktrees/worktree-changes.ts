@@ -81,11 +81,13 @@ function isAroundHome(folder: string): boolean {
 export const hidesNewFiles = async (root: string): Promise<boolean> =>
   isAroundHome(root) || areNewFilesHidden(root, await readSettings(root))
 
-interface CheckoutStatus extends Status {
+export interface CheckoutStatus extends Status {
   /** The checked-out branch follows a local one, such as the branch from which it was created. */
   followsLocal: boolean
   /** The checked-out branch follows another one, perhaps of a repository that is no remote here. */
   follows: boolean
+  /** New files are none of the repository's work. See `hidesNewFiles`. */
+  hidesNew: boolean
 }
 /**
  * Reads the state of a checkout. The folder may also be that of a project inside of it. If the repository is around the home folder,
@@ -112,7 +114,8 @@ export async function readGitStatus(
   }
   const entries = status.entries.filter(({ path, stagedKind }) => stagedKind || !first.has(path))
   const followsLocal = settings.get(`branch.${status.branch}.remote`)?.value === '.'
-  return { ...status, entries, followsLocal, follows: settings.has(`branch.${status.branch}.merge`) }
+  const follows = settings.has(`branch.${status.branch}.merge`)
+  return { ...status, entries, followsLocal, follows, hidesNew: isOfHome || shown === 'no' }
 }
 
 /** Returns a key that changes whenever the staged text of a file does, or the committed one below it. */

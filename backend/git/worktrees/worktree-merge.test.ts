@@ -2,11 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { readTaskWork } from '../finished-work.ts'
 import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
+import { renewWorktree } from './renew-worktree.ts'
 import { mergeWorktree, previewWorktreeMerge, wouldMergeWorktree } from './worktree-merge.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import { readWorktree } from './worktree-changes.ts'
@@ -57,6 +58,16 @@ test('previews and merges commits and uncommitted changes, which need a message'
     'add loose\n',
   ])
   expect(await preview()).toMatchObject({ files: [], commits: [] })
+})
+
+test('a merge starts git some fifty times at most, as each start takes up to a tenth of a second on Windows', async () => {
+  const trace = join(repo.folder, 'trace')
+  vi.stubEnv('GIT_TRACE2_EVENT', trace)
+  writeFileSync(join(tree, 'new'), 'x\n')
+  await merge('add new')
+  vi.unstubAllEnvs()
+  const starts = readFileSync(trace, 'utf8').match(/"event":"start"/g)
+  expect(starts?.length).toBeLessThan(60)
 })
 
 test('a preview leaves nothing in the repository, whatever the files hold', async () => {
@@ -514,6 +525,9 @@ describe('new work on a branch that nobody has pulled', () => {
     const made = await begin()
     expect(made).toMatchObject({ apartFrom: null, head: repo.git('rev-parse', 'origin/main').trim() })
     tree = made.path
+    // The agent that begins there later finds it at the same commit.
+    await renewWorktree({ cwd: tree, targetBranch: 'main' })
+    expect(inTree('rev-parse', 'HEAD').trim()).toBe(made.head)
     writeFileSync(join(tree, 'new'), 'x\n')
     expect((await preview()).files).toMatchObject([{ path: 'new' }])
     await merge('Merge task#2: Add new')

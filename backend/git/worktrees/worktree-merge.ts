@@ -57,6 +57,8 @@ export async function findMissingWork(
   if (inSubmodules) return inSubmodules
   const current = await currentBranch(root)
   const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
+  // Nothing can be missing of the branch that is checked out.
+  if (current && own === `refs/heads/${current}`) return null
   const tip = own && (await findCommit(root, own))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
   // After a squash merge, the commits themselves are missing, but merging them again would change nothing.
@@ -97,11 +99,11 @@ export async function findRemovedStart(
   }
 }
 
-async function requireTarget(cwd: string, name: string): Promise<string> {
-  const branch = name.replace(/^refs\/heads\//, '')
-  if (!branch || branch.startsWith('-') || !(await findCommit(cwd, `refs/heads/${branch}`)))
-    throw new GitError(`There is no branch ${branch} to merge into.`)
-  return branch
+async function requireTarget(cwd: string, name: string): Promise<{ target: string; before: string }> {
+  const target = name.replace(/^refs\/heads\//, '')
+  const before = target && !target.startsWith('-') ? await findCommit(cwd, `refs/heads/${target}`) : null
+  if (!before) throw new GitError(`There is no branch ${target} to merge into.`)
+  return { target, before }
 }
 
 export interface WorktreeMerge {
@@ -111,12 +113,12 @@ export interface WorktreeMerge {
 }
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
-  const [branch] = await Promise.all([
+  const [{ target }] = await Promise.all([
     requireTarget(projectCwd, merge.targetBranch),
     findWorktree(projectCwd, worktreePath),
   ])
   const head = await requireCommit(worktreePath, 'HEAD')
-  const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
+  const { left, since } = await findArrival({ cwd: projectCwd, head, target })
   const [files, unmeant, commits] = await Promise.all([
     readFilesSince(worktreePath, since),
     readGitStatus({ root: worktreePath }, 'all').then(({ entries }) => listUnmeant(worktreePath, entries)),
@@ -200,9 +202,8 @@ const prepareMerge = async (request: WrittenMerge) =>
 async function tryToMerge(request: WrittenMerge, objects: OwnObjects) {
   const { projectCwd, worktreePath, message, only, shown, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
-  const target = await requireTarget(projectCwd, request.targetBranch)
+  const { before, target } = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
-  const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before, projectCwd)
   if (missing) throw new GitError(missing.message, missing.reason)
   const status = await readGitStatus({ root: worktreePath }, 'all')

@@ -217,16 +217,17 @@ export async function addWorktree({
   const wanted = known ?? start
   // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
-  const source = known || asked ? null : isBranch ? wanted : start === null && (await currentBranch(cwd))
-  const { newer, apartFrom } = source ? await findBranchStart(cwd, source) : { newer: asked, apartFrom: null }
-  const from = (!known && newer) || (isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD'))
-  const commit = await findCommit(cwd, from)
-  if (!commit)
+  const place = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
+  const here = await findCommit(cwd, place)
+  if (!here)
     throw new GitError(
       start
         ? `There is no branch ${start}.`
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
+  const local = isBranch ? wanted : start === null ? await currentBranch(cwd) : null
+  const { newer, apartFrom } =
+    local && !known && !asked ? await findBranchStart(cwd, local) : { newer: asked, apartFrom: null }
   // An existing branch that the worktree checks out can't be merged back into itself.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
@@ -235,7 +236,8 @@ export async function addWorktree({
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
   await mkdir(parent, { recursive: true })
-  const isFreeFolder = (path: string) => !existsSync(path) && !remembered.includes(basename(path))
+  const others = remembered.filter(folder => folder !== former)
+  const isFreeFolder = (path: string) => !existsSync(path) && !others.includes(basename(path))
   let number = ''
   const isTaken = () =>
     (!known && taken.has(OWN_BRANCHES + name + number)) ||
@@ -251,7 +253,7 @@ export async function addWorktree({
   await addWorktreeFolder(
     cwd,
     path,
-    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
+    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, newer ?? place],
   ).catch(async (error: unknown) => {
     // Only removes the folder if it is still empty.
     await rmdir(path).catch(() => {})
@@ -259,6 +261,7 @@ export async function addWorktree({
   })
   // A commit that is only at the remote was never in the local base branch, so it can't have been removed there either.
   const isOfBase = !newer || newer === (await findCommit(cwd, `refs/heads/${base}`))
+  const commit = (!known && newer) || here
   if (!known) await noteStart(path, { commit, branch: isOfBase ? base : null })
   return {
     path,

@@ -166,6 +166,8 @@ export interface Forge {
   readThreads(repoFullName: string, number: number): Promise<ToldThreads>
   readViewedFiles(repoFullName: string, number: number): Promise<string[]>
   readOptions(repoFullName: string): Promise<PullRequestMetadataOptions>
+  /** Finds people and labels by a part of their names. For forges where `readOptions` returns only the first ones. */
+  searchOptions?: (repoFullName: string, text: string) => Promise<PullRequestMetadataOptions>
   /** Finds the pull request of a branch: an open one, or else the newest. */
   findForBranch(
     repoFullName: string,

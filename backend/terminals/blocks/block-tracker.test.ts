@@ -21,11 +21,11 @@ function play({ key, events }: Recording) {
   const reader = new ShellMarkReader(key, mark => marks.push(mark))
   const seen = new Map<string, TerminalBlock>()
   let revision = 0
-  for (const [at, kind, text] of events) {
+  for (const [, kind, text] of events) {
     if (kind === 'submit') tracker.submit(text)
     if (kind !== 'out') continue
     const bytes = reader.push(Buffer.from(text, 'latin1'))
-    tracker.take(bytes, marks, at)
+    tracker.take(bytes, marks)
     output.push(bytes)
     marks = []
     const patch = tracker.list.patchSince(revision, 0)
@@ -60,7 +60,7 @@ test('only characters typed ahead begin the next command, not arrow keys or repo
   const tracker = new BlockTracker()
   const print = (text: string, letter?: string) => {
     const mark = { letter: letter ?? '', rest: '', start: 0, end: 0 }
-    tracker.take(Buffer.from(text), letter ? [mark] : [], 0)
+    tracker.take(Buffer.from(text), letter ? [mark] : [])
   }
   const typedAhead = () => tracker.list.snapshot(1, 0).shell.typedAhead?.text ?? null
   print('', 'P')
@@ -78,26 +78,28 @@ test('only characters typed ahead begin the next command, not arrow keys or repo
   expect(typedAhead()).toBe(lines)
 })
 
-test.each([
-  [
-    'in fish',
-    'echo ',
-    '\x1b[K\r\x1b[19Ce\x08\x1b[91me\x1b[mc\x1b[91mho\x1b[m\x08\x08\x08\x08\x1b[34mecho\r\x1b[23C\x1b[m ',
-  ],
-  ['in zsh', 'echo ', 'e\x08\x1b[31me\x1b[39m\x08\x1b[31mec\x1b[39m\x08\x08\x1b[32mecho\x1b[39m '],
-  ['in zsh, on two rows', 'echo abc', 'e\x08echo a \r\x1b[Kb\rbc'],
-  [
-    'in fish, on two rows',
-    'echo abc ',
-    '\x1b[K\r\x1b[2Cecho \r\x1b[7Cabc \x1b[A\r\r\n\x1b[C\x1b[A\x1b[2D\x1b[34mecho\x1b[m \x1b[36mab\r\nc\x1b[m ',
-  ],
-  ['of two columns', '世界', '\x1b[K\r\x1b[4C世界\x08\x08\x1b[91m界\x1b[m'],
-])('characters typed ahead are found although the shell redraws them: %s', (_, keys, drawn) => {
-  const tracker = new BlockTracker()
-  tracker.noteTyping(keys)
-  tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
-  tracker.take(Buffer.from(`\x1b[?2004h$ \x1b]633;B\x07${drawn}`), [], 0)
-  expect(tracker.list.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
+test('the shell is asked for characters that were typed before its prompt, and those typed since then follow', () => {
+  let asked = 0
+  const tracker = new BlockTracker({ askLine: () => asked++ })
+  const mark = (letter: string, rest = '') =>
+    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }])
+  const prompt = () => tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [])
+  for (const key of 'yec') tracker.noteTyping(key)
+  mark('P')
+  prompt()
+  for (const key of 'hö') tracker.noteTyping(key)
+  expect([asked, tracker.list.snapshot(1, 0).shell.typedAhead]).toEqual([1, undefined])
+  // The last program has read the first key.
+  mark('L', 'ec')
+  expect(tracker.list.snapshot(1, 0).shell.typedAhead?.text).toBe('echö')
+  // The shell runs a complete line at once, and the next program would read the question.
+  tracker.noteTyping('\r')
+  for (const letter of ['E', 'C']) mark(letter)
+  tracker.noteTyping('ls\r')
+  mark('D', '0')
+  mark('P')
+  prompt()
+  expect(asked).toBe(1)
 })
 
 test.each([
@@ -108,9 +110,9 @@ test.each([
   (keys, name) => {
     const tracker = new BlockTracker()
     const mark = (letter: string, rest = '') =>
-      tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+      tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }])
     mark('P')
-    tracker.take(Buffer.from('$ \x1b]633;B\x07'), [], 0)
+    tracker.take(Buffer.from('$ \x1b]633;B\x07'), [])
     tracker.noteTyping(keys)
     mark('e', 'ls')
     mark('C')
@@ -124,7 +126,7 @@ test.each(['ls', 'echo ä'])(
     const begun: string[] = []
     const tracker = new BlockTracker({ begun: ({ command }, origin) => begun.push(`${origin}: ${command}`) })
     const mark = (letter: string, rest = '') =>
-      tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+      tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }])
     for (const letter of ['P', 'C']) mark(letter)
     for (const key of [':wq\r', line, '\r', 'pw']) tracker.noteTyping(key)
     mark('D', '0')
@@ -138,8 +140,8 @@ test.each(['ls', 'echo ä'])(
 test('the echo of keys that are pressed before the shell is ready does not count as output', () => {
   const tracker = new BlockTracker()
   for (const key of ['\x1b', '\x1b[A', 'l']) tracker.noteTyping(key)
-  tracker.take(Buffer.from('Welcome\r\n^[^[[Al'), [], 0)
-  tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
+  tracker.take(Buffer.from('Welcome\r\n^[^[[Al'), [])
+  tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }])
   expect(tracker.list.snapshot(1, 0).blocks).toMatchObject([{ lineCount: 1 }])
 })
 
@@ -147,10 +149,10 @@ test('an unfinished command of several lines is returned as a whole, without lin
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
   const mark = (letter: string, rest = '') =>
-    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }])
   const prompt = () => {
     mark('P')
-    tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [], 0)
+    tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [])
   }
   prompt()
   tracker.noteTyping('done\r')
@@ -174,9 +176,9 @@ test.each([
   const tell = (block: TerminalBlock) => void told.push(block.command)
   const tracker = new BlockTracker({ begun: tell, ended: tell })
   const mark = (letter: string, rest = '') =>
-    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }])
   mark('P')
-  tracker.take(Buffer.from('$ \x1b]633;B\x07'), [], 0)
+  tracker.take(Buffer.from('$ \x1b]633;B\x07'), [])
   tracker.submit(line)
   mark('E', reported.replaceAll(';', '\\x3b'))
   mark('C')
@@ -188,7 +190,7 @@ test('a line is cancelled only while the shell waits for more of it, however lon
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
   const print = (text: string, letter: string) =>
-    tracker.take(Buffer.from(text), [{ letter, rest: '', start: 0, end: 0 }], 0)
+    tracker.take(Buffer.from(text), [{ letter, rest: '', start: 0, end: 0 }])
   for (const line of ['make', 'echo "']) {
     print('\x1b[?2004h$ \x1b]633;B\x07', 'P')
     tracker.submit(line)
@@ -203,7 +205,7 @@ test('a line is cancelled only while the shell waits for more of it, however lon
 test('after an unfinished line, fish is at its prompt again once it has reported that the line is empty', () => {
   const tracker = new BlockTracker()
   const print = (text: string, letter: string, rest = '') =>
-    tracker.take(Buffer.from(text), [{ letter, rest, start: 0, end: 0 }], 0)
+    tracker.take(Buffer.from(text), [{ letter, rest, start: 0, end: 0 }])
   print('\x1b]633;A\x07> \x1b]633;B\x07\x1b[?2004h', 'P', 'OrvoShell=fish;OrvoCwd=/')
   tracker.submit('echo "')
   print('\x1b[?2004l\x1b[?2004hecho "\r\n', '')
@@ -217,7 +219,7 @@ test('a line that bash refuses gets a block with the error, and is not cancelled
   const tracker = new BlockTracker({ unfinished: text => expect(text).toBeNull() })
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: 0, end: 0 }))
-    tracker.take(Buffer.from(text), marks, 0)
+    tracker.take(Buffer.from(text), marks)
   }
   const prompt = '\x1b[?2004h\x1b]633;A\x07$ \x1b]633;B\x07'
   print(prompt, 'P')
@@ -234,7 +236,7 @@ test('a line that bash prints again with its "!$" replaced, and then wants more 
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: 0, end: 0 }))
-    tracker.take(Buffer.from(text), marks, 0)
+    tracker.take(Buffer.from(text), marks)
   }
   print('\x1b[?2004h\x1b]633;A\x07$ \x1b]633;B\x07', 'P')
   tracker.submit('echo !$ \\')
@@ -246,7 +248,7 @@ test('a line that bash prints again with its "!$" replaced, and then wants more 
 test('lines that a full-screen program drew do not count', () => {
   const tracker = new BlockTracker()
   const print = (text: string, letter = '') =>
-    tracker.take(Buffer.from(text), letter ? [{ letter, rest: '', start: 0, end: 0 }] : [], 0)
+    tracker.take(Buffer.from(text), letter ? [{ letter, rest: '', start: 0, end: 0 }] : [])
   print('vim notes\r\n\x1b[?1049h1\r\n2\r\n', 'C')
   print('3\r\n\x1b[?1049lsaved\r\n')
   print('', 'D')
@@ -258,23 +260,22 @@ test('the sign that zsh overwrites before its first prompt makes no block, whate
   const sign = '\x1b[1m\x1b[7m%\x1b[27m\x1b[1m\x1b[0m'.padEnd(100)
   const text = `${sign}\r \r\x1b]0;~/shop\x07\r\n`
   const { length } = text
-  tracker.take(Buffer.from(text), [{ letter: 'P', rest: '', start: length, end: length }], 0)
+  tracker.take(Buffer.from(text), [{ letter: 'P', rest: '', start: length, end: length }])
   expect(tracker.list.snapshot(1, 0).blocks).toEqual([])
 })
 
 test('a repeated greeting and a redrawn prompt make no blocks', () => {
   const play = (tracker: BlockTracker) => {
-    const print = (text: string, at: number, letter?: string) =>
+    const print = (text: string, letter?: string) =>
       tracker.take(
         Buffer.from(text),
         letter ? [{ letter, rest: '', start: text.length, end: text.length }] : [],
-        at,
       )
-    print('Welcome\r\n', 0, 'P')
-    print('\x1b[?2004h', 1)
-    print('[I] \x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 300)
-    // When bash has drawn its prompt once, it redraws only the last line of it, and on a busy machine it does so late.
-    print('\r\x1b[K\r> \x1b]633;B\x07', 500)
+    print('Welcome\r\n', 'P')
+    print('\x1b[?2004h')
+    print('[I] \x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07')
+    // When bash has drawn its prompt once, it redraws only the last line of it.
+    print('\r\x1b[K\r> \x1b]633;B\x07')
     return tracker.list.snapshot(1, 0).blocks.length
   }
   const first = new BlockTracker()
@@ -284,83 +285,11 @@ test('a repeated greeting and a redrawn prompt make no blocks', () => {
   expect(play(next)).toBe(1)
 })
 
-test.each([
-  ['a mode', '\x1b[?20', '04l\r', null],
-  ['a title', '\x1b]0;~/sh', 'op\x07', null],
-  ['a colour', '\x1b[3', '1mlate\r\n', '\x1b[31mlate\r\n'],
-])('an escape sequence that arrives in two pieces is not shown as text: %s', (_, first, second, printed) => {
-  const tracker = new BlockTracker()
-  const prompt = '\x1b[?2004h$ \x1b]633;B\x07'
-  tracker.take(Buffer.from(prompt), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
-  tracker.take(Buffer.from(first), [], 1000)
-  tracker.take(Buffer.from(second), [], 1001)
-  const all = prompt + first + second
-  const [block] = tracker.list.snapshot(1, 0).blocks
-  expect(block ? all.slice(block.outputStart, block.outputEnd!) : null).toBe(printed)
-})
-
-test.each([
-  ['bash, in one piece', ['late\r\n\x1b[?2004l\r']],
-  ['bash, in two pieces', ['late', '\r\n\x1b[?2004l\r']],
-  ['bash, in three', ['late\r\n', '\x1b[?20', '04l\r\x1b[?2004h\x1b[?2004l\r\r\n']],
-  ['zsh', ['late\r\n', '\x1b[?2004l\r\r\n']],
-])('what a shell prints when it ends at its prompt is no output of a background job: %s', (_, parts) => {
-  const tracker = new BlockTracker()
-  const prompt = '\x1b[?2004h$ \x1b]633;B\x07'
-  tracker.take(Buffer.from(prompt), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
-  for (const part of parts) tracker.take(Buffer.from(part), [], 1000)
-  const [block] = tracker.list.snapshot(1, 0).blocks
-  const shown = (prompt + parts.join('')).slice(block!.outputStart, block!.outputEnd!)
-  expect([shown, block!.lineCount]).toEqual(['late\r\n', 1])
-})
-
-test.each([
-  ['bash', '\x1b[?2004h\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', '\r\x1b[K\r> \x1b]633;B\x07'],
-  [
-    'zsh',
-    '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07> \x1b]633;B\x07\x1b[K\x1b[71Cmain\x1b[75D\x1b[?2004h',
-    '',
-  ],
-])('the first output of a background job is found around the prompt of %s', (_, prompt, again) => {
-  for (const parts of [
-    [prompt, 'Listening\r\n', 'Ready\r\n'],
-    [prompt, `Listening\r\nReady\r\n${again}`],
-    [`${prompt}Listening\r\n`, 'Ready\r\n'],
-  ]) {
-    const tracker = new BlockTracker()
-    for (const [index, part] of parts.entries()) {
-      const marks = index ? [] : [{ letter: 'P', rest: '', start: 0, end: 0 }]
-      tracker.take(Buffer.from(part), marks, index)
-    }
-    const text = Buffer.from(parts.join(''))
-    const shown = tracker.list
-      .snapshot(1, 0)
-      .blocks.map(one => text.toString('utf8', one.outputStart, one.outputEnd!))
-    expect(shown).toEqual(['Listening\r\nReady\r\n'])
-  }
-})
-
-test.each([1, 2])('a job message that zsh prints after its prompt makes a block, in %i pieces', pieces => {
-  const tracker = new BlockTracker()
-  const prompt = '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07\x1b[K   main\x1b[7D'
-  const news = `\x1b[?2004h\r\r\n[1]  + terminated  sleep 50\r\n${prompt}`
-  const parts = pieces === 1 ? [prompt + news] : [prompt, news]
-  tracker.take(Buffer.from(parts[0]!), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
-  if (parts[1]) tracker.take(Buffer.from(parts[1]), [], 1)
-  // A theme redraws its prompt when it knows more, for example the state of git.
-  tracker.take(Buffer.from(`\r\x1b[A${prompt}`), [], 2)
-  const text = Buffer.from(prompt + news)
-  const found = tracker.list
-    .snapshot(1, 0)
-    .blocks.map(block => text.toString('utf8', block.outputStart, block.outputEnd!))
-  expect(found).toEqual(['[1]  + terminated  sleep 50\r\n'])
-})
-
 test('the echo of keys pressed while a shell starts is not output, and a complete line does not stay at the prompt', () => {
   const tracker = new BlockTracker()
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
-    tracker.take(Buffer.from(text), marks, 0)
+    tracker.take(Buffer.from(text), marks)
   }
   const read = () => tracker.list.snapshot(1, 0)
   print('Welcome\r\n')
@@ -372,18 +301,17 @@ test('the echo of keys pressed while a shell starts is not output, and a complet
   print('', 'E', 'C')
   print('one\r\n', 'D', 'P')
   print('\x1b[?2004h$ \x1b]633;B\x07ech')
+  tracker.take(Buffer.from(''), [{ letter: 'L', rest: 'ech', start: 0, end: 0 }])
   expect(read().shell.typedAhead?.text).toBe('ech')
 })
 
-test('typed characters that a busy shell shows late behind its first prompt are not output', () => {
+test('nothing that is printed at a waiting prompt makes a block', () => {
   const tracker = new BlockTracker()
   const mark = { letter: 'P', rest: '', start: 0, end: 0 }
   for (const key of 'echo') tracker.noteTyping(key)
-  tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [mark], 0)
-  for (const [index, text] of ['ec', 'ho', '\r\nNews\r\n'].entries())
-    tracker.take(Buffer.from(text), [], 500 * (index + 1))
-  const { blocks, shell } = tracker.list.snapshot(1, 0)
-  expect([shell.typedAhead?.text, ...blocks.map(({ lineCount }) => lineCount)]).toEqual(['echo', 1])
+  tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [mark])
+  for (const text of ['ec', 'ho', '\r\nNews\r\n']) tracker.take(Buffer.from(text), [])
+  expect(tracker.list.snapshot(1, 0).blocks).toEqual([])
 })
 
 test.each([
@@ -393,7 +321,7 @@ test.each([
   const tracker = new BlockTracker()
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
-    tracker.take(Buffer.from(text), marks, 0)
+    tracker.take(Buffer.from(text), marks)
   }
   print('', 'E', 'C')
   print('one\r\n', 'D')
@@ -418,7 +346,6 @@ test.each([
       tracker.take(
         Buffer.from(text),
         marks.map(([letter, rest = '']) => ({ letter, rest, ...at })),
-        0,
       )
     }
     print('', ['P'])
@@ -433,6 +360,7 @@ test.each([
     print(after, ['P'])
     print(`\x1b[?2004h$ \x1b]633;B\x07${shown}`)
     if (shown.endsWith('\n')) print('\x1b[?2004l\r', ['E', shown.trim()], ['C'])
+    else print('', ['L', shown])
     const [block] = tracker.list.snapshot(1, 0).blocks
     expect(block).toMatchObject({ outputEnd: outputStart + end, lineCount: 1 })
   },

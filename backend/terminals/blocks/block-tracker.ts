@@ -7,25 +7,15 @@ import type { CommandOrigin } from './shell-command-run.ts'
 import {
   beginsEmptied,
   endsInLine,
-  findCutSequence,
   findEmptied,
-  findPrintedLines,
   findPrompt,
   hasVisibleText,
   visibleText,
-  withoutLeavingPrompt,
   withoutOpenLine,
   withoutUnreadKeys,
 } from './printed-text.ts'
-import { TypedKeys } from './typed-keys.ts'
+import { toBytes, TypedKeys } from './typed-keys.ts'
 
-/** Drawing a prompt takes less time than this. Output that comes later is from another program. */
-const DRAWING_MS = 60
-/**
- * Size of the blocks into which output is split that belongs to no command. A view redraws such a block whenever it grows, so it
- * mustn't get long.
- */
-const MAX_PIECE = 64 * 1024
 /** If more text than this is printed between two commands, only its end is examined. */
 const MAX_GAP = 256 * 1024
 /** If a command clears the terminal and prints no more than this, the blocks of earlier commands are removed. */
@@ -69,10 +59,10 @@ export interface BlockTrackerEvents {
    */
   unfinished?: (text: string) => void
   /**
-   * Called when the shell is at a new prompt without having run the submitted line. It may have put a changed line there, as for
-   * "!!", and has to be asked for it.
+   * Called when only the shell knows the line at its prompt. It has to be asked for it: keys were typed before that prompt, or the shell
+   * hasn't run the submitted line, and may have put a changed one there, as for "!!".
    */
-  notRun?: () => void
+  askLine?: () => void
   /** Called when the terminal was cleared. `at` is the offset up to which its output is gone. */
   cleared?: (at: number) => void
 }
@@ -95,8 +85,8 @@ function readTime(rest: string): number | null {
 
 /**
  * Divides a shell's output into blocks, one for each command. Orvo makes the shell print invisible marks before and after each
- * prompt and command; the blocks are found by these marks and by the text between them. Output that belongs to no command gets
- * blocks of its own, so that nothing is left out.
+ * prompt and command; the blocks are found by these marks and by the text between them. What the shell prints before its prompt gets
+ * blocks of its own.
  */
 export class BlockTracker {
   readonly list = new BlockList()
@@ -115,7 +105,6 @@ export class BlockTracker {
   private greeting = ''
   private tail = ''
   private isScreenTaken = false
-  private drawnAt = -Infinity
   private submitted: string | null = null
   /** True once the shell has reported the line that it is about to run. */
   private isAccepted = false
@@ -123,8 +112,6 @@ export class BlockTracker {
   private readonly keys = new TypedKeys()
   /** Offset at which the last prompt begins. */
   private promptAt = 0
-  /** Block for the output of a program that prints while the shell waits at its prompt. It grows with each output. */
-  private piece: TrackedBlock | null = null
   /**
    * Running block for what the shell prints while it has no prompt and runs no command, such as a question of its start file, or
    * everything if the shell marks no prompts. As for any running block, views show its output as it comes, and send it the keys.
@@ -154,29 +141,24 @@ export class BlockTracker {
     const isAsking = ASKS.test(this.list.running?.command ?? '')
     return this.phase === 'running' && this.list.shell.bracketedPaste && !isAsking
   }
-  /** Offset of the end of the last block. Later output belongs to no block yet. */
-  get shownUpTo(): number {
-    return this.list.last?.outputEnd ?? 0
-  }
 
-  /** Reads new output, in which the marks have been found already. `now` is in milliseconds of any clock. */
-  take(bytes: Buffer, marks: readonly ShellMark[], now: number): void {
+  /** Reads new output, in which the marks have been found already. */
+  take(bytes: Buffer, marks: readonly ShellMark[]): void {
     const base = this.offset
     let from = 0
     for (const mark of marks) {
       // The beginning of the mark may have come with the previous output.
       const start = Math.max(from, mark.start)
-      if (start > from) this.read(bytes.subarray(from, start), base + from, now)
+      if (start > from) this.read(bytes.subarray(from, start), base + from)
       this.offset = base + start
       this.takeMark(mark, base + start, base + mark.end)
-      this.drawnAt = now
       from = mark.end
     }
-    if (from < bytes.length) this.read(bytes.subarray(from), base + from, now)
+    if (from < bytes.length) this.read(bytes.subarray(from), base + from)
     this.offset = base + bytes.length
   }
 
-  private read(bytes: Buffer, at: number, now: number): void {
+  private read(bytes: Buffer, at: number): void {
     this.offset = at + bytes.length
     if (this.phase === 'running') return this.readOutput(bytes)
     const text = bytes.toString('latin1')
@@ -186,16 +168,16 @@ export class BlockTracker {
     const fresh = Math.max(0, before - 16)
     // Only a command ends the mode for pastes. fish 4 also turns it off while it waits, but reads pastes all the same.
     if (this.gap.includes(PASTES_ON, fresh)) this.list.changeShell({ bracketedPaste: true })
-    if (this.phase === 'ready') this.awaitPrompt(now)
-    else if (this.phase === 'waiting') this.readAtPrompt(text, at, now)
+    if (this.phase === 'ready') this.awaitPrompt()
+    else if (this.phase === 'waiting') this.readAtPrompt(text)
     // fish also turns the mode for pastes off and on around key bindings, so that doesn't tell that it has taken the line.
-    else if (this.phase === 'submitted' && this.keepsLines) this.readComplaint(now)
+    else if (this.phase === 'submitted' && this.keepsLines) this.readComplaint()
     else if (this.phase === 'submitted') {
       const taken = this.gap.indexOf(PASTES_OFF, fresh)
       if (taken >= 0)
         this.enter('taken', this.gapStart + taken + PASTES_OFF.length, taken + PASTES_OFF.length)
-    } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait(now)
-    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.readNextPrompt(now)
+    } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait()
+    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.readNextPrompt()
     this.showUnprompted()
     if (this.gap.length > MAX_GAP) {
       this.gapStart += this.gap.length - TAIL
@@ -266,49 +248,26 @@ export class BlockTracker {
    * Waits until the prompt is drawn. Between the shell's mark and its prompt, there may be messages about background jobs, which
    * get a block.
    */
-  private awaitPrompt(now: number): void {
+  private awaitPrompt(): void {
     const begins = findPrompt(this.gap)
     if (begins < 0) return
     this.addPrinted(withoutUnreadKeys(this.gap.slice(0, begins), this.keys.ahead), this.gapStart)
     this.enter('waiting', this.gapStart + begins, begins)
-    this.drawnAt = now
     this.noteReady()
-    if (this.submitted !== null) this.events.notRun?.()
+    if (this.submitted !== null || this.keys.mayBeUnread) this.askLine()
     this.submitted = null
     this.noteTypedAhead()
-    this.readAroundPrompt()
-  }
-  /**
-   * Finds lines that were printed while a prompt was drawn: output of a background job, or messages about jobs, after which zsh
-   * draws the prompt again.
-   */
-  private readAroundPrompt(): void {
-    // If keys were typed, the output shows them as well, and can't be told from printed lines.
-    if (this.keys.isTyped || this.keys.ahead || this.piece) return
-    const { gap, gapStart } = this
-    for (let start = 0; start < gap.length;) {
-      const end = gap.indexOf(PROMPT_END, start)
-      const begins = gap.slice(start, end < 0 ? undefined : end).indexOf(PROMPT_START)
-      const isOpen = begins < 0 && end < 0
-      // Each time bash redraws a prompt of several lines, it draws only the last one. Only the first time, it draws all of them.
-      const to = begins >= 0 ? start + begins : !start ? 0 : isOpen ? gap.length : end
-      const found = findPrintedLines(gap.slice(start, to))
-      if (found) {
-        const from = Math.max(start + found.from, this.shownUpTo - gapStart)
-        const piece = this.addPrinted(gap.slice(from, start + found.to), gapStart + from)
-        if (isOpen) this.piece = piece
-      }
-      if (end < 0) return
-      start = end + PROMPT_END.length + 1
-    }
   }
   private noteReady(): void {
     if (!this.list.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.list.shell.bracketedPaste))
       this.list.changeShell({ atPrompt: true })
   }
+  private askLine(): void {
+    this.keys.isAsked = true
+    this.events.askLine?.()
+  }
   private noteTypedAhead(): void {
-    const end = this.keys.ahead ? this.gap.lastIndexOf(PROMPT_END) : -1
-    this.cutUnread(this.keys.followEcho(end < 0 ? '' : this.gap.slice(end)))
+    if (this.keys.isAsked) return
     const text = this.keys.line
     // The shell runs a complete line at once, so there is nothing to show in the composer.
     if (text === null) return
@@ -331,29 +290,14 @@ export class BlockTracker {
     block.lineCount += Number(endsInLine(this.tail)) - before - (shown.split('\n').length - 1)
     this.list.note(block)
   }
-  private readAtPrompt(text: string, at: number, now: number): void {
+  /**
+   * Reads what is printed while the shell waits. It draws its prompt again and again, and background programs print in between, which
+   * nothing tells apart. So only the plain view shows it.
+   */
+  private readAtPrompt(text: string): void {
     this.noteReady()
     this.noteCleared(text)
-    const { echoed } = this.keys
     this.noteTypedAhead()
-    const drawnAgain = findPrompt(text)
-    // This may be the echo of keys that were typed before the prompt. A busy shell shows them late.
-    const isEcho = this.keys.echoed !== echoed || this.keys.isEcho(visibleText(text))
-    if (this.keys.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
-      if (drawnAgain >= 0) this.noteDrawn(now)
-      return this.readAroundPrompt()
-    }
-    let own = drawnAgain < 0 ? text : text.slice(0, drawnAgain)
-    const before = this.gap.slice(0, -text.length)
-    // The prompt may still be incomplete: fish prints its mode before the prompt, and a theme may take long to print the rest.
-    const isUnfinished = !before.includes(PROMPT_END)
-    if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
-    // Without its beginning, the rest of an escape sequence would count as text.
-    const cut = findCutSequence(before.slice(-TAIL))
-    const printed = withoutLeavingPrompt(cut + own)
-    const isMore = this.piece && printed.includes('\n')
-    if (isMore || hasVisibleText(printed)) this.extendPiece(printed, at - cut.length)
-    if (drawnAgain >= 0) this.noteDrawn(now)
   }
   /** Notes that a key has cleared the terminal. Many people have one that also erases the lines above the screen. */
   private noteCleared(text: string): void {
@@ -362,40 +306,25 @@ export class BlockTracker {
     this.clear()
     this.events.cleared?.(this.offset - Math.min(this.gap.length, text.length + 3) + cleared)
   }
-  private noteDrawn(now: number): void {
-    this.drawnAt = now
-    this.piece = null
-  }
-  private extendPiece(text: string, at: number): void {
-    if (!text) return
-    if (!this.piece) return void (this.piece = this.addPrinted(text, at))
-    this.piece.outputEnd = at + text.length
-    const before = this.gap.slice(0, at - this.gapStart).slice(-TAIL)
-    this.piece.lineCount +=
-      text.split('\n').length - 1 + Number(endsInLine(before + text)) - Number(endsInLine(before))
-    this.list.note(this.piece)
-    if (this.piece.outputEnd - this.piece.outputStart > MAX_PIECE) this.piece = null
-  }
-
   /**
    * Finds the error that fish prints for a line with a mistake. It doesn't run such a line, and draws its prompt again with the
    * line in it.
    */
-  private readComplaint(now: number): void {
+  private readComplaint(): void {
     const complaint = this.gap.indexOf('\nfish: ') + 1
     const prompt = complaint && this.gap.indexOf(PROMPT_START, complaint)
     if (prompt <= 0) return
     const text = withoutOpenLine(this.gap.slice(complaint, prompt))
     this.enter('submitted', this.gapStart + complaint, complaint)
     this.refuse(text)
-    this.wait(now)
+    this.wait()
   }
   /**
    * Called when a new prompt appears although no command has run. Either the shell waits for more of the line, or it has refused
    * the line and printed why, as bash does for an unknown "!word". It may also want the line to be checked, in which it has
    * replaced a "!word".
    */
-  private readNextPrompt(now: number): void {
+  private readNextPrompt(): void {
     const at = this.gap.indexOf(PASTES_ON)
     const text = this.gap.slice(0, at)
     if (hasVisibleText(text) && !text.endsWith('\n')) return this.cancelUnfinished()
@@ -403,13 +332,12 @@ export class BlockTracker {
     const drawn = this.gap.slice(at)
     if (!drawn.includes(PROMPT_START)) return hasVisibleText(drawn) ? this.cancelUnfinished() : undefined
     this.refuse(text)
-    this.wait(now)
-    this.events.notRun?.()
+    this.wait()
+    this.askLine()
   }
-  private wait(now: number): void {
+  private wait(): void {
     this.enter('waiting', this.offset)
     this.submitted = null
-    this.drawnAt = now
     this.list.changeShell({ atPrompt: true })
   }
 
@@ -457,16 +385,18 @@ export class BlockTracker {
       this.noteJobs(/;OrvoJobs=(.*)/.exec(rest)?.[1] ?? '')
       this.prepare(start, end)
     } else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
-    else if (letter === 'L' && this.phase === 'cancelled') this.wait(this.drawnAt)
+    else if (letter === 'L' && this.phase === 'cancelled') this.wait()
   }
   /**
    * Called when the shell reports the text at its prompt. The typed keys alone don't tell it, for example after a word was
    * completed.
    */
   private takeLine(text: string, at: number): void {
+    if (this.keys.isAsked) this.cutUnread(toBytes(text))
     const whole = this.keys.takeLine(text)
     if (whole !== null) return this.returnToComposer(whole)
-    this.list.changeShell({ typedAhead: { text, at, isWhole: true } })
+    const { line } = this.keys
+    if (line !== null) this.list.changeShell({ typedAhead: { text: line, at, isWhole: true } })
   }
   private noteJobs(told: string): void {
     // Jobs that the shell has before its first prompt come from start-up files, and not from a command.
@@ -479,7 +409,6 @@ export class BlockTracker {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
     this.dropUnprompted()
     const running = this.list.last
-    this.piece = null
     const unread = this.keys.findAhead(this.command)
     if (unread !== null && running?.status !== 'running') this.cutUnread(unread)
     if (running?.status === 'running') {
@@ -544,7 +473,6 @@ export class BlockTracker {
       if (this.phase === 'starting') this.greeting = shown.slice(0, MAX_GREETING)
       this.hookText = text
     }
-    this.piece = null
     this.keys.beginPrompt(this.phase === 'waiting')
     this.promptAt = end
     this.enter('ready', end)
@@ -581,7 +509,6 @@ export class BlockTracker {
     this.submitted = text
     this.isAccepted = false
     this.keys.forget()
-    this.piece = null
     this.enter('submitted', this.offset)
     this.list.changeShell({ atPrompt: false, typedAhead: null })
   }
@@ -590,9 +517,7 @@ export class BlockTracker {
     this.keys.note(data, this.phase === 'waiting')
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
-  /** Notes that the terminal's size has changed. The shell will draw its prompt again for the new width. */
-  noteResize(now: number, size: { cols: number; rows: number }): void {
-    this.drawnAt = now
+  noteResize(size: { cols: number; rows: number }): void {
     this.size = size
     const { running } = this.list
     if (!running) return
@@ -619,7 +544,6 @@ export class BlockTracker {
   }
   clear(): void {
     this.list.removeUpTo(this.list.length - Number(this.list.running !== null))
-    this.piece = null
   }
   /** Restores the blocks after a restart. `endOffset` is where the stored output ends in the new stream. */
   restore(stored: StoredBlocks, endOffset: number): void {

@@ -3,7 +3,6 @@
 /** Matches escape sequences and control characters, which show no text. A sequence may be incomplete at the end of a chunk. */
 const CONTROL =
   /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|\x1b?$)|\x1b\[[\d;:?<=>]*[ -/]*(?:[@-~]|$)|\x1b[()](?:[A-Z0-9]|$)|\x1b[=>78cM]|[\0-\x1f\x7f]/g
-const CUT_SEQUENCE = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;:?<=>]*[ -/]*|[()])?$/
 
 /**
  * Matches the beginning of a prompt: Orvo's own mark, the sequence that turns on the mode for pastes, or the sequences that zsh
@@ -27,74 +26,6 @@ const EMPTIED = /\x1b\[3J|\x1bc/
 export const visibleText = (text: string): string =>
   text.replace(ERASED_SIGN, '').replace(CONTROL, '').replace(/\s+/g, ' ').trim()
 export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
-/** Returns an escape sequence that is incomplete at the end of the text. The rest comes with the next output. */
-export const findCutSequence = (text: string): string => CUT_SEQUENCE.exec(text)?.[0] ?? ''
-
-/**
- * Matches one step in drawing a line: a movement of the cursor, erasing the rest of the line, another escape sequence, or a
- * character.
- */
-const STROKE = new RegExp(
-  String.raw`\r(?:\x1b\[(\d*)C)?|\x1b\[(\d*)([CDJK])|(\x08)|(${CONTROL.source})|[^]`,
-  'gu',
-)
-/**
- * Matches how zsh continues a line in the next row if it is wider than the terminal: it prints a space to get there, and then the
- * first character twice.
- */
-const NEXT_ROW = / \r(?!\x1b\[\d*C)(?:\x1b\[K)?(?:([^])\r(?=\1))?/gu
-/** Matches a movement by which fish goes up a row and down again to the same place. It does so in each row but the first. */
-const SAME_PLACE = /\x1b\[A\r\r\n(?:\x1b\[\d*C)?/
-/** Matches characters that take up two columns. */
-const WIDE = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{Emoji_Presentation}]/u
-
-/** Longest line that is read. Typed lines are shorter, but any output may follow a prompt. */
-const MAX_COLUMNS = 4000
-
-/**
- * Returns the text that stands behind a prompt when all drawing is done. At each key, a shell moves the cursor back and draws
- * words again in other colours.
- */
-function readDrawnLine(shown: string): string {
-  const cells: string[] = []
-  let at = 0
-  /**
-   * Number of columns that the prompt takes up. Known once the cursor has returned to the left edge, because it then moves to the
-   * end of the prompt.
-   */
-  let promptWidth: number | undefined
-  const line = Buffer.from(shown, 'latin1').toString().replace(NEXT_ROW, '')
-  for (const [text, column, count, move, back, other] of line.matchAll(STROKE)) {
-    if (text.startsWith('\r')) {
-      const to = text === '\r' ? 0 : Number(column || 1)
-      promptWidth ??= to
-      at = to - promptWidth
-    } else if (back) at--
-    else if (move === 'C') at += Number(count || 1)
-    else if (move === 'D') at -= Number(count || 1)
-    else if (move) cells.length = Math.min(cells.length, at)
-    else if (!other) {
-      cells[at++] = text
-      if (WIDE.test(text)) cells[at++] = ''
-    }
-    at = Math.min(Math.max(0, at), MAX_COLUMNS)
-  }
-  return Buffer.from(Array.from(cells, cell => cell ?? ' ').join('')).toString('latin1')
-}
-/** Returns the end of the typed text that the shell shows behind its prompt. The part before it was read by a program. */
-export function findEchoed(typed: string, shown: string): string {
-  const rows = shown.split(SAME_PLACE)
-  // After fish has returned to the first row, it only changes the colours of the text, so the rest is ignored.
-  const drawn = rows.length > 1 ? rows.join('').split('\x1b[A')[0]! : shown
-  // A line break means that the shell runs the line, and shows it for that reason. Text that was typed after this line may begin
-  // with the same words.
-  if (drawn.includes('\n') || shown.includes('\x1b[?2004l')) return ''
-  const text = readDrawnLine(drawn)
-  for (let from = 0; from < typed.length; from++) {
-    if (text.startsWith(typed.slice(from))) return typed.slice(from)
-  }
-  return ''
-}
 
 /** Matches the form in which a terminal shows keys that type no character, such as ^C. */
 const SHOWN_KEYS = /(?:\^[@-_](?:\[[\d;]*[A-Z~]|O[A-Z])?)+\s*$/
@@ -134,22 +65,6 @@ export function findPrompt(text: string): number {
   return Math.max(text.lastIndexOf('\n', end), text.lastIndexOf('\r', end)) + 1
 }
 
-/**
- * Matches what a shell prints after its prompt: a second prompt at the right edge, from which the cursor returns to the line, and
- * modes.
- */
-const REST_OF_PROMPT = /^(?:[^\n]*\x1b\[\d*[CD])?(?:\x1b\[K|\x1b\[\?\d+[hl]|\x1b[=>])*/
-/**
- * Finds complete lines that another program has printed while a prompt was drawn. If the cursor moves up after them, the shell
- * itself has printed them, for example as a list below its line.
- */
-export function findPrintedLines(text: string): { from: number; to: number } | null {
-  const from = REST_OF_PROMPT.exec(text)![0].length
-  const to = text.lastIndexOf('\n') + 1
-  const lines = text.slice(from, to)
-  return hasVisibleText(lines) && !/\x1b\[\d*A/.test(lines) ? { from, to } : null
-}
-
 /** Matches the output of a full-screen program, which disappears when the program ends. */
 const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
 /** Tells if the text ends in the middle of a line, so that the next text would continue it. */
@@ -157,10 +72,6 @@ export const endsInLine = (text: string): boolean => hasVisibleText(text.slice(t
 /** Tells if a whole output ends in the middle of a line. What full-screen programs have drawn is gone, and doesn't count. */
 export const hasOpenLine = (output: Buffer): boolean =>
   endsInLine(output.toString('latin1').replace(FULL_SCREEN, ''))
-
-/** Matches what a shell prints when it leaves its prompt, for example because its terminal is closed. */
-const LEAVING_PROMPT = /\x1b\[\?2004l[\r\n]*$/
-export const withoutLeavingPrompt = (text: string): string => text.replace(LEAVING_PROMPT, '')
 
 /** Removes what a shell adds to an output: the sign that no line break was at its end, or a mark. */
 export function withoutOpenLine(text: string): string {

@@ -46,7 +46,7 @@ export class ShellBlocks {
       ended: options.ended,
       // fish 4 draws no new prompt after Ctrl+C, so it is asked for its line to know when that is empty.
       unfinished: () => this.shell?.write(this.tracker.keepsLines ? EMPTY_LINE + TELL_LINE : CTRL_C),
-      notRun: () => this.shell?.write(TELL_LINE),
+      askLine: () => this.shell?.write(TELL_LINE),
       cleared: at => (this.clearedUpTo = at),
     })
   }
@@ -77,16 +77,13 @@ export class ShellBlocks {
   get hasRunCommands(): boolean {
     return this.tracker.list.lastCommand !== null
   }
-  get shownUpTo(): number {
-    return this.tracker.shownUpTo
-  }
 
   follow(shell: RunningShell): void {
     this.shell = shell
   }
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
-    this.tracker.take(bytes, marks, performance.now())
+    this.tracker.take(bytes, marks)
     if (!this.tracker.seemsReady) {
       clearTimeout(this.listening)
       this.listening = undefined
@@ -107,7 +104,7 @@ export class ShellBlocks {
     }, UNFINISHED_MS)
   }
   noteResize(size: { cols: number; rows: number }): void {
-    this.tracker.noteResize(performance.now(), size)
+    this.tracker.noteResize(size)
   }
   end(exitCode: number | null): void {
     this.shell = null

@@ -50,6 +50,10 @@ const paged =
   given =>
     connection(list, given)
 
+type Searched = Parameters<Paged>[0] & { query?: string | null }
+const isFound = (name: string, { query }: Searched) =>
+  name.toLowerCase().includes((query ?? '').toLowerCase())
+
 const REACTIONS = ['THUMBS_UP', 'THUMBS_DOWN', 'LAUGH', 'HOORAY', 'CONFUSED', 'HEART', 'ROCKET', 'EYES']
 
 interface Question {
@@ -323,8 +327,12 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
     deleteBranchOnMerge: repo.deleteBranchOnMerge,
     viewerDefaultMergeMethod: 'MERGE',
     defaultBranchRef: { name: 'main' },
-    labels: paged(repo.labels.map(({ name }) => label(repo, name))),
-    assignableUsers: paged(repo.people.map(actor)),
+    labels: (given: Searched) =>
+      paged(repo.labels.filter(({ name }) => isFound(name, given)).map(({ name }) => label(repo, name)))(
+        given,
+      ),
+    assignableUsers: (given: Searched) =>
+      paged(repo.people.filter(login => isFound(login, given)).map(actor))(given),
     pullRequest: ({ number }: { number: number }) => {
       const pull = repo.pulls.get(number)
       if (!pull) throw new Error(`Could not resolve to a PullRequest with the number of ${number}.`)

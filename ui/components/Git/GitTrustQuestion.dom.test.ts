@@ -26,7 +26,7 @@ test('one question names all projects that wait, and one button trusts them all 
   })
   expect(page.get('h2').text()).toBe('Do you trust the repositories of shop and api?')
   expect(announcements.value.map(({ text }) => text)).toEqual([
-    "Do you trust the repositories of shop and api? A repository's settings and hooks can start programs.",
+    'Do you trust the repositories of shop and api? Git, agents and scripts may then run whatever the files there say, with your rights.',
   ])
   await page.get('button').trigger('click')
   await flushPromises()

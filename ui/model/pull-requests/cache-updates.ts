@@ -95,6 +95,21 @@ export function applyPullRequestLabels(
   }
 }
 
+/** Adds what a search at the forge has found to the people and labels that are known already. */
+export function joinMetadataOptions(
+  known: PullRequestMetadataOptions,
+  found: PullRequestMetadataOptions,
+): PullRequestMetadataOptions {
+  const join = <T>(one: readonly T[], other: readonly T[], nameOf: (item: T) => string) => [
+    ...new Map([...one, ...other].map(item => [nameOf(item), item])).values(),
+  ]
+  return {
+    labels: join(known.labels, found.labels, ({ name }) => name),
+    assignees: join(known.assignees, found.assignees, ({ login }) => login),
+    reviewers: join(known.reviewers, found.reviewers, ({ login }) => login),
+  }
+}
+
 function patchReactions(
   { pullRequests }: State,
   projectId: string,

@@ -384,14 +384,21 @@ export function createRepositoryReads(
     async refreshGitLinkedWorktreeSummary(projectId, worktreePath) {
       const scope = captureScope(projectId)
       if (!scope) return
+      let isSwitched = false
       try {
         await read(scope, ['linked-summary', worktreePath], worktreePath, {
           read: () => invokeBackend('get_git_status', { cwd: worktreePath }),
           publish: status => {
             const worktree = git.linkedWorktrees[projectId]?.find(({ path }) => path === worktreePath)
-            if (status && worktree) worktree.dirty = status.dirty
+            if (!status || !worktree) return
+            worktree.dirty = status.dirty
+            // Without a branch, the status names the commit.
+            const shown = worktree.branch ?? worktree.headSha?.slice(0, status.branch.length)
+            isSwitched = shown !== status.branch
           },
         })
+        // The branch says which pull request and which target belong to the worktree, so all of that is read again.
+        if (isSwitched) await refreshGitLinkedWorktrees(projectId)
       } catch (error) {
         await failLinkedRead(projectId, worktreePath, error)
       }

@@ -42,6 +42,16 @@ test("terminals and new panes of a project follow the tab's environment", async 
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
 })
 
+test('a branch that an agent or a terminal has left is no longer shown', async () => {
+  await store.refreshProjectEnvs(project().id)
+  const shown = () => store.getGitLinkedWorktreeForPath('/trees/fix')?.worktree.branch
+  const before = shown()
+  worktrees = [{ ...worktree('/trees/fix'), branch: 'fix-2' }]
+  backend.answers.get_git_status = () => ({ branch: 'fix-2', dirty: false }) as never
+  await store.refreshGitLinkedWorktreeSummary(project().id, '/trees/fix')
+  expect([before, shown()]).toEqual(['velmora/fix', 'fix-2'])
+})
+
 test('an edited command keeps running in its pane, and starts in the folder that was typed', async () => {
   const tabId = await openCommand(store)
   store.setActiveEnv(tabId, project().id, fix)

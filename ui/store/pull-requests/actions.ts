@@ -2,6 +2,7 @@ import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pul
 import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import { markRaw } from 'vue'
 import { pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
+import { joinMetadataOptions } from '@/model/pull-requests/cache-updates.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { PullRequestActionReadOperations, PullRequestReadOperations } from './pull-request-operations.ts'
@@ -95,12 +96,17 @@ export function createPullRequestActionReads(
     isPullRequestActionPending: (projectId, pullId) =>
       pendingActionKeys.has(pullRequestKey(projectId, pullId)),
     getPullRequestMetadataOptions: projectId => metadataOptionsByProjectId[projectId] ?? null,
-    async loadPullRequestMetadataOptions(projectId) {
+    async loadPullRequestMetadataOptions(projectId, text) {
       await readOnce(
         projectId,
-        projectId,
-        cwd => invokeBackend('get_pull_request_metadata_options', { cwd }),
-        options => (metadataOptionsByProjectId[projectId] = markRaw(options)),
+        `${projectId}\n${text ?? ''}`,
+        cwd => invokeBackend('get_pull_request_metadata_options', { cwd, text }),
+        options => {
+          const known = text && metadataOptionsByProjectId[projectId]
+          metadataOptionsByProjectId[projectId] = markRaw(
+            known ? joinMetadataOptions(known, options) : options,
+          )
+        },
         '[pull-requests] metadata options lookup failed',
       )
       return metadataOptionsByProjectId[projectId] ?? null

@@ -118,7 +118,11 @@ export interface PullRequestActionReadOperations {
   loadPullRequestActions: (projectId: string, pullId: PullRequestId) => Promise<PullRequestActions | null>
   isPullRequestActionPending: (projectId: string, pullId: PullRequestId) => boolean
   getPullRequestMetadataOptions: (projectId: string) => PullRequestMetadataOptions | null
-  loadPullRequestMetadataOptions: (projectId: string) => Promise<PullRequestMetadataOptions | null>
+  /** With a text, adds the people and labels that the forge finds by it. */
+  loadPullRequestMetadataOptions: (
+    projectId: string,
+    text?: string,
+  ) => Promise<PullRequestMetadataOptions | null>
 }
 
 export interface PullRequestWriteOperations {

@@ -494,6 +494,21 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     updatedAt: record.updated_at ?? null,
   })
   const web = webBase(origin)
+  async function findOptions(repo: string, text?: string) {
+    type Answer = {
+      repository: {
+        labels?: Nodes<{ name: string; color?: string }>
+        assignableUsers?: Nodes<PersonNode>
+      }
+    }
+    const { repository } = await ask<Answer>(questions.OPTIONS, { ...split(repo), text })
+    const people = nodesOf(repository.assignableUsers).flatMap(({ login, avatarUrl }) =>
+      login ? { login, avatarUrl } : [],
+    )
+    const labels = nodesOf(repository.labels).map(({ name, color = '' }) => ({ name, color }))
+    return { labels, assignees: people, reviewers: people }
+  }
+
   return {
     capabilities: {
       support: Object.fromEntries(FORGE_CAPABILITY_KEYS.map(key => [key, key !== 'attachments.upload'])),
@@ -538,20 +553,8 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     readChecks,
     readThreads,
     readViewedFiles,
-    async readOptions(repo) {
-      type Answer = {
-        repository: {
-          labels?: Nodes<{ name: string; color?: string }>
-          assignableUsers?: Nodes<PersonNode>
-        }
-      }
-      const { repository } = await ask<Answer>(questions.OPTIONS, split(repo))
-      const people = nodesOf(repository.assignableUsers).flatMap(({ login, avatarUrl }) =>
-        login ? { login, avatarUrl } : [],
-      )
-      const labels = nodesOf(repository.labels).map(({ name, color = '' }) => ({ name, color }))
-      return { labels, assignees: people, reviewers: people }
-    },
+    readOptions: repo => findOptions(repo),
+    searchOptions: findOptions,
     async findForBranch(repo, headRepo, branch) {
       type Answer = { repository: { pullRequests: Nodes<SummaryNode> } }
       const { repository } = await ask<Answer>(questions.BRANCH, { ...split(repo), branch })

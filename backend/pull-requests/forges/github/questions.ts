@@ -144,10 +144,10 @@ const ENDS = ', $after: String, $before: String, $fromStart: Boolean!, $fromEnd:
 export const THREADS = `${PULL}${ENDS}) { viewer { login } ${IN_PULL} { ${bothEnds('reviewThreads', THREAD)} } } }`
 export const VIEWED_FILES = `${PULL}${ENDS}) { ${IN_PULL} { ${bothEnds('files', 'path viewerViewedState')} } } }`
 
-export const OPTIONS = `query Options($owner: String!, $name: String!) {
+export const OPTIONS = `query Options($owner: String!, $name: String!, $text: String) {
   repository(owner: $owner, name: $name) {
-    labels(first: 100, orderBy: { field: NAME, direction: ASC }) { nodes { id name color } }
-    assignableUsers(first: 100) { nodes { ${PERSON} } }
+    labels(first: 100, query: $text, orderBy: { field: NAME, direction: ASC }) { nodes { id name color } }
+    assignableUsers(first: 100, query: $text) { nodes { ${PERSON} } }
   }
 }`
 export const BRANCH = `query Branch($owner: String!, $name: String!, $branch: String!) {

@@ -49,8 +49,12 @@ export function openApi(origin: ForgeRef, token: string) {
   /**
    * Sends a change for which GitLab also answers "401 Unauthorized" if the person lacks the right. The token itself may be valid.
    */
-  async function askByRight(what: string, path: string, request: { method: string; body?: object }) {
-    await http.ask(path, request).catch(async (error: ForgeError) => {
+  async function askByRight<T>(
+    what: string,
+    path: string,
+    request: { method: string; body?: object },
+  ): Promise<T> {
+    return await http.ask<T>(path, request).catch(async (error: ForgeError) => {
       if (error.kind !== 'unauthorized') throw error
       // Fails in the same way if the token isn't valid any more.
       await http.ask('/user')

@@ -3,6 +3,7 @@ import type { ChangeResult, PullRequestChange } from '../forge.ts'
 import { requireSeen } from '../forge.ts'
 import { ForgeError } from '../http.ts'
 import type { GitLabApi } from './api.ts'
+import type { RequestRecord } from './records.ts'
 import { createReviewSender, toPosition } from './send-reviews.ts'
 import { createPeopleSetter } from './set-people.ts'
 
@@ -28,7 +29,7 @@ export function createChanges(api: GitLabApi) {
         const { method, commitTitle, commitMessage, headSha, deleteBranch } = wanted.request
         const message = [commitTitle, commitMessage].filter(Boolean).join('\n\n')
         const field = method === 'squash' ? 'squash_commit_message' : 'merge_commit_message'
-        await askByRight('merge', `${path}/merge`, {
+        const answer = await askByRight<RequestRecord>('merge', `${path}/merge`, {
           method: 'PUT',
           body: {
             sha: headSha,
@@ -38,6 +39,12 @@ export function createChanges(api: GitLabApi) {
             ...(wanted.kind === 'enableAutoMerge' && { merge_when_pipeline_succeeds: true }),
           },
         })
+        // GitLab also accepts a merge that it hasn't carried out yet, or gives up.
+        if (wanted.kind === 'merge' && answer.state !== 'merged')
+          throw new ForgeError(
+            'failed',
+            answer.merge_error || 'GitLab hasn’t merged it yet. Look again before you repeat it.',
+          )
         break
       }
       case 'disableAutoMerge':

@@ -162,7 +162,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         pushHead: own.pushToSourceBranch,
         update: own.updateMergeRequest,
         label: own.updateMergeRequest,
-        mergeMethods: readMergeMethods(project),
+        mergeMethods: readMergeMethods(project, record),
         // The author has chosen this for the merge request. The project's setting is only the default for new ones.
         deleteBranchOnMerge: record.force_remove_source_branch ?? false,
         deleteHeadBranch: own.removeSourceBranch,

@@ -84,17 +84,17 @@ export function readSummary(record: RequestRecord): PullRequestSummary {
 }
 
 /**
- * Returns the merge methods that can be chosen. At GitLab the method is a setting of the project, and only squashing can be
- * chosen each time.
+ * Returns the merge methods that can be chosen, first the usual one. At GitLab the method is a setting of the project, and only
+ * squashing can be chosen each time: by the merge request, or else as the project has it.
  */
-export function readMergeMethods({
-  merge_method: usual,
-  squash_option: squash,
-}: ProjectRecord): MergeMethod[] {
+export function readMergeMethods(
+  { merge_method: usual, squash_option: squash }: ProjectRecord,
+  { squash: isSquashed = squash === 'default_on' }: Pick<RequestRecord, 'squash'>,
+): MergeMethod[] {
   const plain: MergeMethod = usual === 'ff' ? 'rebase' : 'merge'
   if (squash === 'always') return ['squash']
   if (squash === 'never') return [plain]
-  return squash === 'default_on' ? ['squash', plain] : [plain, 'squash']
+  return isSquashed ? ['squash', plain] : [plain, 'squash']
 }
 const readComment = (note: NoteRecord, url: string): ReviewComment => ({
   id: note.id,

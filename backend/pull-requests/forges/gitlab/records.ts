@@ -61,6 +61,8 @@ export interface RequestRecord {
   merge_when_pipeline_succeeds?: boolean
   diff_refs?: { base_sha: string; head_sha: string; start_sha: string } | null
   force_remove_source_branch?: boolean | null
+  squash?: boolean
+  merge_error?: string | null
   head_pipeline?: { id?: number; status?: string; project_id?: number; sha?: string } | null
   user?: { can_merge?: boolean }
 }

@@ -29,7 +29,8 @@ export interface PullRequestWrite {
   primaryAction: ComputedRef<PullRequestPrimaryAction | null>
   menuItems: ComputedRef<DropdownMenuItem[]>
   loadActions: () => Promise<unknown>
-  loadMetadataOptions: () => Promise<void>
+  /** With a text, searches for people and labels that aren't in the list. */
+  loadMetadataOptions: (text?: string) => Promise<void>
   setLabels: (names: string[]) => Done
   setAssignees: (logins: string[]) => Done
   setReviewers: (logins: string[]) => Done
@@ -101,10 +102,10 @@ export function usePullRequestWrite(source: {
       ),
     ),
     loadActions: async () => await of(store.loadPullRequestActions),
-    async loadMetadataOptions() {
-      metadataOptionsLoading.value = !metadataOptions.value
+    async loadMetadataOptions(text) {
+      metadataOptionsLoading.value = !metadataOptions.value || !!text
       try {
-        await of(project => store.loadPullRequestMetadataOptions(project))
+        await of(project => store.loadPullRequestMetadataOptions(project, text))
       } finally {
         metadataOptionsLoading.value = false
       }

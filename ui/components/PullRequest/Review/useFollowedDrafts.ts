@@ -5,7 +5,7 @@ import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 
 /**
  * Moves pending comments with their lines when newer commits add or remove lines above. If the lines themselves were changed, the
- * comment stays, and the person decides.
+ * comment moves, too, but the person has to confirm it.
  */
 export function useFollowedDrafts(source: {
   pending: Pick<PendingReviewDrafts, 'staleDrafts' | 'moveDrafts'>
@@ -15,10 +15,11 @@ export function useFollowedDrafts(source: {
   followLines: FollowLines
 }): void {
   const { followLines, headSha, isHeld, pending } = source
-  const listMovable = () => pending.staleDrafts.value.filter(draft => draft.headSha && !isHeld(draft))
+  const listMovable = () =>
+    pending.staleDrafts.value.filter(draft => draft.headSha && draft.headSha !== headSha() && !isHeld(draft))
   async function findNow(draft: ReviewDraftComment, to: string): Promise<ReviewDraftComment | null> {
     const found = await followLines(draft, draft.headSha!, to)
-    return found && !found.isChanged ? { ...found.now, headSha: to } : null
+    return found && { ...found.now, headSha: to, ...(found.isChanged && { isOvertaken: true }) }
   }
   async function follow(drafts: readonly ReviewDraftComment[], to: string): Promise<void> {
     const found = await Promise.all(

@@ -25,7 +25,7 @@ const isOther = (draft: ReviewDraftComment) => (other: ReviewDraftComment) =>
 /** Comments of an unsubmitted review. All panes with the pull request share them, so that no pane submits only a part. */
 export interface PendingReviewDrafts {
   drafts: ComputedRef<Drafts>
-  /** Drafts written for another commit than the shown one. */
+  /** Drafts written for another commit than the shown one, or about lines that were changed since. */
   staleDrafts: ComputedRef<Drafts>
   /** Returns a function that adds a comment to this pull request, even if the pane shows another one by then. */
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
@@ -87,7 +87,7 @@ export function usePendingReviewDrafts(source: {
     drafts,
     staleDrafts: computed(() => {
       const head = headSha()
-      return head ? drafts.value.filter(draft => draft.headSha !== head) : []
+      return head ? drafts.value.filter(draft => draft.headSha !== head || draft.isOvertaken) : []
     }),
     // A line has only one draft. A further comment on the line is added to its text.
     captureAdd() {
@@ -127,7 +127,10 @@ export function usePendingReviewDrafts(source: {
       const head = headSha()
       if (!head) return
       captureChange()(now =>
-        now.map(draft => (isSameDraftLine(draft, comment) ? { ...draft, headSha: head } : draft)),
+        now.map(draft => {
+          const { isOvertaken: _, ...confirmed } = draft
+          return isSameDraftLine(draft, comment) ? { ...confirmed, headSha: head } : draft
+        }),
       )
     },
     moveDrafts: moves => captureChange()(now => moveDrafts(now, moves)),

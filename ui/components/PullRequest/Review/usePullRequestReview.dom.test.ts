@@ -205,18 +205,26 @@ test('a review isn’t sent until comments of an older commit are discarded or c
   expect(requests[0]!.sent).toMatchObject(['p', 'ann/shop#1', { comments: [{ body: 'one' }] }])
 })
 
-test('pending comments move with their lines, except those whose lines were changed', async () => {
-  const { addToReview, drafts, editDraft, actions, staleDrafts } = open()
+test('pending comments move with their lines, and those whose lines were changed wait to be confirmed', async () => {
+  const { addToReview, drafts, discardDraft, editDraft, actions, reanchorDraft, staleDrafts } = open()
   for (const line of [1, 2, 7]) addToReview(comment(line, `at ${line}`))
   await editDraft(comment(7, ''))
   headSha.value = 'b2'
   const places = () => drafts.value.map(({ line, body }) => `${line} ${body}`)
   // A comment that is being edited stays at its line. So does the one that would otherwise move to the same line.
   await expect.poll(() => actions.anchor.value?.line).toBe(12)
-  expect(places()).toEqual(['1 at 1', '2 at 2', '7 at 7'])
+  expect(places()).toEqual(['6 at 1', '2 at 2', '7 at 7'])
   actions.cancelComment()
-  await expect.poll(places).toEqual(['1 at 1', '7 at 2', '12 at 7'])
+  await expect.poll(places).toEqual(['6 at 1', '7 at 2', '12 at 7'])
   expect(staleDrafts.value.map(({ body }) => body)).toEqual(['at 1'])
+  reanchorDraft(staleDrafts.value[0]!)
+  expect([places()[0], staleDrafts.value]).toEqual(['6 at 1', []])
+
+  // Only the line in the middle of this comment was changed.
+  drafts.value.forEach(discardDraft)
+  addToReview({ ...comment(2, 'long'), startLine: 0, startSide: 'RIGHT' })
+  headSha.value = 'c3'
+  await expect.poll(() => drafts.value).toMatchObject([{ startLine: 5, line: 7, isOvertaken: true }])
 })
 
 test('a pending comment follows its renamed file, so that the review can be sent', async () => {

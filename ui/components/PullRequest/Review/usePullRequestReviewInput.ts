@@ -141,17 +141,19 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   })
   const posted = new WeakMap<ReviewAnchor, string>()
   const followLines: FollowLines = async (at, from, to) => {
-    const { line, path, side, startLine } = at
-    const wanted = { path, side, from, to, lines: [line, startLine ?? line] }
+    const { line, path, side, startLine = line } = at
+    // All lines are looked for, because one in the middle may have been changed.
+    const lines = Array.from({ length: line - startLine + 1 }, (_, above) => line - above)
+    const wanted = { path, side, from, to, lines }
     const [project, pull] = place() ?? []
     const found = project && pull ? await store.findPullRequestLines(project, pull, wanted) : null
-    const [last, first] = found ?? []
-    if (!last || !first) return null
-    const isTorn = last.line - first.line !== line - (startLine ?? line)
-    const start = startLine === undefined ? {} : { startLine: first.line }
+    const [last, first] = [found?.[0], found?.at(-1)]
+    if (!found || !last || !first) return null
+    const isTorn = last.line - first.line !== line - startLine
+    const start = at.startLine === undefined ? {} : { startLine: Math.min(first.line, last.line) }
     return {
       now: { ...at, ...start, path: last.path, line: last.line },
-      isChanged: isTorn || last.isChanged || first.isChanged,
+      isChanged: isTorn || found.some(({ isChanged }) => isChanged),
     }
   }
   useFollowedAnchor({

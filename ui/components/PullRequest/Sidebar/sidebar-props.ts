@@ -15,7 +15,7 @@ export interface PullRequestSidebarProps {
   reviewers: readonly PullRequestReviewerState[]
 }
 export interface PullRequestSidebarEmits {
-  requestOptions: []
+  requestOptions: [text?: string]
   /** The event contains all labels that the pull request should have, not only the changed ones. */
   commitLabels: [names: string[]]
   commitAssignees: [logins: string[]]

@@ -8,6 +8,8 @@ export const REVIEW_COMMENTS = 'pull-request-review-comments'
 export interface ReviewDraftComment extends ReviewLineComment {
   /** Head commit of the diff in which the comment was written; null when unknown. */
   headSha: string | null
+  /** Set if newer commits have changed the commented lines. The comment is there still, but waits until the person confirms it. */
+  isOvertaken?: true
 }
 /** Older versions stored drafts by pane, which could show several pull requests in turn. */
 export interface StoredReviewDraft extends ReviewDraftComment {
