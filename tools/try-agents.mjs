@@ -7,7 +7,12 @@ import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
 import { giveUp, root, toolFile } from './root.mjs'
 
-const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0', '@agentclientprotocol/codex-acp@2.13.0']
+const AGENTS = [
+  'opencode-ai@1.19.5',
+  '@google/gemini-cli@0.61.0',
+  '@agentclientprotocol/codex-acp@2.13.0',
+  '@agentclientprotocol/claude-agent-acp@0.117.1',
+]
 const folder = join(tmpdir(), 'orvo-try-agents')
 
 await installPackages()

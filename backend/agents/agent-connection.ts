@@ -29,10 +29,11 @@ function readRefusal({ message, data }: NonNullable<Message['error']>): string {
   const reason = [data, details, inner].find(text => typeof text === 'string' && text.trim()) as
     | string
     | undefined
-  const heading = typeof message === 'string' && message.trim() ? message : 'it gave no reason'
-  const isTold = !reason || heading.includes(reason)
+  const told = typeof message === 'string' ? message.replace(/^internal error: (?=\S)/i, '') : ''
+  const heading = told.trim() ? told : 'it gave no reason'
+  const isComplete = !reason || heading.includes(reason)
   const isEmpty = /^internal error\.?$/i.test(heading)
-  return isTold ? heading : isEmpty ? reason : `${heading}: ${reason}`
+  return isComplete ? heading : isEmpty ? reason : `${heading}: ${reason}`
 }
 export const AUTH_REQUIRED = -32000
 const METHOD_NOT_FOUND = -32601

@@ -11,7 +11,6 @@ import type {
   RequestPermissionRequest,
   SessionNotification,
   StopReason,
-  ToolCallUpdate,
   WriteTextFileRequest,
   ToolKind,
 } from '@agentclientprotocol/sdk'
@@ -30,11 +29,13 @@ import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from '../hide-secrets.ts'
 import { offerAtAddress } from './mcp/program-address.ts'
 import { asInTerminal } from './own-settings.ts'
-import { findToolOfServer, OWN_SERVER } from './own-server.ts'
+import { OWN_SERVER } from './own-server.ts'
 import { type PendingAnswer, PendingRequests, type PersonRequest } from './pending-requests.ts'
 import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
-import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
+import type { TakenTool } from './definitions/tool-rules.ts'
+import { ForbiddenTools } from './forbidden-tools.ts'
+import { GrantedTools } from './granted-tools.ts'
 import { withoutTools } from './definitions/without-tools.ts'
 import { contentText } from './tool-texts.ts'
 import { SubagentSessions } from './subagent-sessions.ts'
@@ -88,12 +89,6 @@ const secretsOf = (server: McpServer) =>
  * half a secret.
  */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
-const DEEDS: Record<RuntimeTool, string> = {
-  read: 'read a file',
-  edit: 'changed a file',
-  execute: 'ran a command',
-  web: 'went to the web',
-}
 
 export class AgentSession {
   readonly id: string = randomUUID()
@@ -125,13 +120,8 @@ export class AgentSession {
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
-  /** Calls of forbidden tools, by id. Remembered, because agents name the kind of a call only once. */
-  private readonly forbidden = new Map<string, RuntimeTool>()
-  private readonly asked = new Set<string>()
-  /** Orvo's own tools that the person has allowed: always, or once until the agent makes that call. */
-  private granted: { tool: string; always: boolean }[] = []
-  /** Name of the MCP server with Orvo's own tools. */
-  private readonly ownServer: string | undefined
+  private readonly forbidden: ForbiddenTools
+  private readonly granted: GrantedTools
 
   get mark(): RunMark {
     return this.process.mark
@@ -150,7 +140,8 @@ export class AgentSession {
       ...mcpServers.flatMap(secretsOf),
     ])
     this.serverCalls = new ServerCalls(mcpServers.map(({ name }) => name))
-    this.ownServer = mcpServers.find(({ name }) => name.startsWith(OWN_SERVER))?.name
+    this.granted = new GrantedTools(mcpServers.find(({ name }) => name.startsWith(OWN_SERVER))?.name)
+    this.forbidden = new ForbiddenTools(off ?? [])
     this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
     this.subagents = new SubagentSessions(event => this.tell(event), this.secrets, MAX_WRITTEN)
     // Ends the text that is being streamed, because any other event ends it.
@@ -292,7 +283,7 @@ export class AgentSession {
       this.serverCalls.forget()
       this.translator.reset()
       this.pending.cancelAll()
-      this.granted = this.granted.filter(({ always }) => always)
+      this.granted.endTurn()
     }
   }
 
@@ -519,7 +510,8 @@ export class AgentSession {
   private watch(update: SessionNotification['update']): void {
     if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
     this.listener.files?.(toolFiles(update))
-    this.watchForbidden(update)
+    const deed = this.forbidden.findDeed(update)
+    if (deed) this.end(`${deed}, which is off for it, so it was ended`)
   }
   private translate(update: SessionNotification['update']): void {
     if (!this.turns.isOpen) return this.translator.translateLate(update)
@@ -528,17 +520,6 @@ export class AgentSession {
     // Counts rounds of tool calls. Calls that run at the same time are one round.
     if (update.sessionUpdate === 'tool_call' && wasBetweenSteps && --this.roundsLeft === -1) this.cancel()
     if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
-  }
-
-  /**
-   * Ends the agent if it has used a tool that is forbidden to it. That can happen, because some agents use tools without asking.
-   */
-  private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
-    const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
-    // A call that asked for permission isn't counted: it was refused, even if the agent reports it as completed.
-    if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
-    this.forbidden.set(toolCallId, tool)
-    if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
   }
 
   private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
@@ -555,23 +536,12 @@ export class AgentSession {
     const isAllowed = chosen?.kind.startsWith('allow') === true
     if (isAllowed) await this.listener.allow?.(toolCall.toolCallId)
     if (!isAllowed) translator.drop(toolCall.toolCallId)
-    const { kind, title } = toolCall
-    // For a command, the title is the command itself and may contain any text, so it never counts.
-    const tool =
-      isAllowed && this.ownServer && kind !== 'execute'
-        ? findToolOfServer(this.ownServer, { toolKind: kind ?? 'other', toolTitle: title ?? '' })
-        : undefined
-    if (tool) this.granted.push({ tool, always: chosen?.kind === 'allow_always' })
+    if (isAllowed) this.granted.note(toolCall, chosen)
     return answer
   }
   /** Asks the person to allow a call to one of Orvo's own tools. Returns true at once if the agent has asked for it already. */
   async askFor(tool: string, rawInput: unknown, question = tool): Promise<boolean> {
-    const known = this.granted.find(one => one.tool === tool)
-    if (known) {
-      if (!known.always) this.granted = this.granted.filter(one => one !== known)
-      return true
-    }
-    return this.askPerson(question, rawInput)
+    return this.granted.take(tool) || this.askPerson(question, rawInput)
   }
   /** Asks the person for permission. `kind` is a kind of tool in the protocol, or another that the page knows. */
   async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {
@@ -601,7 +571,7 @@ export class AgentSession {
         return this.withinTurn(() => {
           const request = { ...asked, toolCall: this.serverCalls.describe(asked.toolCall) }
           this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
-          this.asked.add(request.toolCall.toolCallId)
+          this.forbidden.noteQuestion(request.toolCall.toolCallId)
           return this.askPermission(request)
         })
       }

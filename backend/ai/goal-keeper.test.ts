@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
+import { toLimitError } from '@shared/ai/usage-limit.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -72,4 +73,21 @@ test('a goal waits for background commands, and a blocked goal asks the person',
   expect(asked).toBe(1)
   say('GOAL BLOCKED: I need the password.')
   expect([asked, view.nextStep]).toMatchObject([1, { blocked: true, ask: 'I need the password.' }])
+})
+
+test('a goal waits for a used-up subscription, however often its turns have failed before', () => {
+  const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
+  const record = { view, details: {}, change: (work: (now: typeof view) => void) => work(view) }
+  const keeper = new GoalKeeper(
+    record as unknown as ThreadRecord,
+    () => 0,
+    () => {},
+    () => false,
+  )
+  keeper.start('operation', 'notes')
+  const resetsAtMs = Date.now() + 3 * 3_600_000
+  keeper.retry(toLimitError(resetsAtMs, 'Codex could not finish: the usage limit is reached.'))
+  expect(view.goal).toMatchObject({ status: 'active', nextRetryAtMs: resetsAtMs })
+  keeper.retry('Codex could not finish: it crashed.')
+  expect(view.goal?.status).toBe('error')
 })

@@ -22,7 +22,7 @@ export function createPendingInputHandlers(
       else {
         const thread = threads.findBySession(sessionId)
         if (!thread) throw new Error('This conversation no longer exists.')
-        work.goOn(thread, () => thread.respond(requestId, given, feedback))
+        work.goOn(thread, () => thread.requests.respond(requestId, given, feedback))
         if (feedback) thread.record.change(view => recordHistory(view, feedback))
         // If the agent ended when Orvo quit, the answer starts it again. When that agent belongs to a run, the run continues.
         void runs.resume(thread)

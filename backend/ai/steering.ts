@@ -25,14 +25,13 @@ export class Steering {
     private readonly agent: ThreadAgent,
     private readonly queue: ThreadQueue,
     private readonly knowledge: AgentKnowledge,
-    /** Returns the mode of the running turn. */
-    private readonly mode: () => AiMode,
+    private readonly turn: { mode(): AiMode; isStopped(): boolean },
   ) {}
 
   /** Tells if the agent takes the next steering prompt within its turn. Otherwise, the turn has to be interrupted. */
   get isPossible(): boolean {
     const next = this.queue.nextSteer
-    return this.agent.session?.takesSteering === true && (next?.mode ?? this.mode()) === this.mode()
+    return this.agent.session?.takesSteering === true && (next?.mode ?? this.turn.mode()) === this.turn.mode()
   }
   /** Called whenever a steering prompt was written, or the agent has done something. */
   look(): void {
@@ -59,18 +58,19 @@ export class Steering {
     await new Promise(setImmediate)
     try {
       const session = agent.session!
-      const blocks = await this.knowledge.buildAlone(session, prompt, this.mode())
+      const blocks = await this.knowledge.buildAlone(session, prompt, this.turn.mode())
       if (await session.steer(blocks)) this.taken.add(prompt)
     } catch (error) {
       console.warn('[ai] a prompt could not be added to the running turn:', error)
     }
-    if (!this.taken.has(prompt)) this.giveBack(prompt, { kind: 'queue' })
+    if (!this.taken.has(prompt)) this.giveBack(prompt, 'queue')
   }
-  private giveBack(prompt: QueuedPrompt, change: Partial<QueuedPrompt>): void {
+  private giveBack(prompt: QueuedPrompt, kind: QueuedPrompt['kind']): void {
     this.record.change(
       view => (view.dispatchingPrompts = view.dispatchingPrompts.filter(one => one !== prompt)),
     )
-    this.queue.giveBack({ ...prompt, ...change })
+    // What the person has stopped waits for them.
+    this.queue.giveBack({ ...prompt, kind, ...(this.turn.isStopped() && { dispatchError: STOPPED }) })
   }
   /** Called before an event of the agent is added to the transcript. */
   hear({ kind }: AiSessionEvent): void {
@@ -89,11 +89,10 @@ export class Steering {
     }
     this.taken.clear()
   }
-  /** Called when the turn has ended. What the agent hasn't come to begins the next one, or waits for the person who stopped it. */
-  async end(isStopped: boolean): Promise<void> {
+  /** Called when the turn has ended. What the agent hasn't come to begins the next one. */
+  async end(): Promise<void> {
     await this.sending
-    const held = isStopped && { dispatchError: STOPPED }
-    for (const prompt of [...this.taken].toReversed()) this.giveBack(prompt, { kind: 'steer', ...held })
+    for (const prompt of [...this.taken].toReversed()) this.giveBack(prompt, 'steer')
     this.taken.clear()
   }
 }

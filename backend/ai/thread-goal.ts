@@ -1,4 +1,5 @@
 import type { AiTurn, ThreadGoal } from '@shared/ai/session-records.ts'
+import { findLimitReset } from '@shared/ai/usage-limit.ts'
 import { turnText } from './build-prompt.ts'
 import { WAITING_NOTE } from './work-state.ts'
 
@@ -48,6 +49,9 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined, isWaitin
  * with the error.
  */
 export function retryGoal(goal: ThreadGoal, error: string, maxRetries: number, now: number): ThreadGoal {
+  // A subscription that is used up comes back by itself, however long that takes, so the goal waits for it.
+  const resetsAtMs = findLimitReset(error)
+  if (resetsAtMs !== null && resetsAtMs > now) return { ...goal, nextRetryAtMs: resetsAtMs }
   const retryCount = (goal.retryCount ?? 0) + 1
   if (retryCount > maxRetries) return { ...goal, status: 'error', detail: error }
   return { ...goal, retryCount, nextRetryAtMs: now + Math.min(MAX_DELAY_MS, 1000 * 2 ** retryCount) }

@@ -77,7 +77,7 @@ export function createThreadHandlers(
       // Requests for permission that the prompt answers are refused only after it was queued. A refusal can end the turn, and
       // then an older queued prompt would begin first.
       for (const refused of request.inPlaceOf ?? []) {
-        thread.refuse(refused)
+        thread.requests.refuse(refused)
         calls.refuse(threadId, refused.requestId)
       }
       if (!isForOthers) void runs.resume(thread)

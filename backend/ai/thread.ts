@@ -3,10 +3,10 @@ import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
-import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
+import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import type { AiPromptRequest, RefusedRequest } from '@shared/ai/prompt-records.ts'
-import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
@@ -21,8 +21,7 @@ import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import { FailedTurn, type TurnEnd } from '../agents/agent-turns.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
-import { allowsAll, findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
-import type { PendingAnswer } from '../agents/pending-requests.ts'
+import { allowsAll, findPlanOption, isPlanning } from '../agents/config-options.ts'
 import type { Client } from '../clients.ts'
 import { findUntrusted } from '../git/trust.ts'
 import type { Database } from '../storage/database.ts'
@@ -31,14 +30,8 @@ import { BackgroundTasks } from './background-tasks.ts'
 import { decideDelivery } from './decide-delivery.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { type Origin, toQueuedPrompt, toSteering } from './prompt-queue.ts'
-import {
-  answerRecovered,
-  dropPendingInput,
-  recordAnswer,
-  type RecoveredAnswer,
-  repeatAnswer,
-  withKnownChange,
-} from './pending-input.ts'
+import { dropPendingInput, recordAnswer, withKnownChange } from './pending-input.ts'
+import { RequestAnswers } from './request-answers.ts'
 import { Steering } from './steering.ts'
 import { Subagents } from './subagents.ts'
 import { summarizeThread } from './summarize-thread.ts'
@@ -47,7 +40,7 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { asksNothing, mayDoAll, type Rights } from './thread-rights.ts'
+import { asksNothing, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, isPrompt, listOpenCalls } from './read-view.ts'
 import { beginTurn, finishTurnItems, recordHistory, type TurnStart } from './transcript.ts'
@@ -86,7 +79,6 @@ const ENDINGS: Record<string, string> = {
 }
 /** Events for which the page shows a notification. */
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
-const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
 /** Returns the question to the person how an automation goes on after they refused what its agent wanted to do. */
 const askAfterRefusal = (): AiNextStep => ({
@@ -111,16 +103,10 @@ export class Thread {
   private readonly knowledge: AgentKnowledge
   private readonly steering: Steering
   readonly unprompted: UnpromptedWork
+  readonly requests: RequestAnswers
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private isClosing = false
-  /**
-   * The last permission that the person gave after the agent had ended. The new agent asks for the same again, and gets it
-   * without a question.
-   */
-  private allowedBefore: RecoveredAnswer['allowed']
-  /** True if the person has refused something in the running turn, and said nothing else. */
-  private hasRefused = false
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
 
@@ -155,7 +141,14 @@ export class Thread {
       findSpentBudget: () => this.spentBudget,
     })
     this.knowledge = new AgentKnowledge(record, this.agent, host)
-    this.steering = new Steering(record, this.agent, this.queue, this.knowledge, () => this.turnMode)
+    this.steering = new Steering(record, this.agent, this.queue, this.knowledge, {
+      mode: () => this.turnMode,
+      isStopped: () => this.work.cut === 'stop',
+    })
+    this.requests = new RequestAnswers(this, {
+      begin: (prompt, start) => this.begin(prompt, start),
+      ruleFor: request => host.ruleFor(record.view, request),
+    })
     this.unprompted = new UnpromptedWork(this, this.knowledge, {
       begin: prompt => this.begin(prompt, { recordHistory: false }),
       run: (turnId, answer) => this.run(turnId, answer),
@@ -309,7 +302,7 @@ export class Thread {
   /** Runs a turn to its end. Returns why it has failed. */
   private async runTurn(turnId: string, answer: () => Promise<TurnEnd>): Promise<string | null> {
     this.files.begin(turnId)
-    this.hasRefused = false
+    this.requests.beginTurn()
     const isOfAutomation = this.view.turns.findLast(isPrompt)?.source?.kind === 'automation'
     let failure: string | null = null
     let end: TurnEnd = { reason: 'cancelled', usage: null }
@@ -318,7 +311,7 @@ export class Thread {
       // The turn counts as cancelled even if the agent reports it as complete, as some do.
       if (this.work.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
-      if (this.hasRefused && isOfAutomation && !this.work.cut)
+      if (this.requests.hasRefused && isOfAutomation && !this.work.cut)
         this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
       if (error instanceof FailedTurn) end = { ...end, usage: error.usage }
@@ -332,7 +325,7 @@ export class Thread {
       this.record.change(view => Object.assign(view, { status: 'error', error: (error as Error).message }))
       this.record.answer()
     }
-    this.allowedBefore = undefined
+    this.requests.endTurn()
     return failure
   }
   private async continueAfter(failure: string | null): Promise<void> {
@@ -373,7 +366,7 @@ export class Thread {
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
   private async finish(turnId: string, end: TurnEnd, failure: string | null): Promise<void> {
-    await this.steering.end(this.work.cut === 'stop')
+    await this.steering.end()
     const { reason, usage } = end
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
@@ -482,7 +475,7 @@ export class Thread {
       if (this.work.cut) view.status = 'cancelling'
       if (view.turns.at(-1)?.items.length) this.knowledge.noteAnswer()
     })
-    if (event.kind === 'permission-request' && this.judge(event)) return
+    if (event.kind === 'permission-request' && this.requests.judge(event)) return
     if (NOTIFYING.has(event.kind)) {
       // Brings an archived thread back to the list, because nobody would see that it asks something.
       if (this.view.archived)
@@ -511,25 +504,6 @@ export class Thread {
     const isFree = allowsAll(now)
     if (isFree !== allowsAll(before) && isFree !== isFullAccessModeValue(chosen))
       view.permissionMode = isFree ? 'fullAccess' : ASKS_FIRST
-  }
-  /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
-  private judge(request: PermissionRequest): boolean {
-    const given = this.work.cut ? 'off' : this.host.ruleFor(this.view, request)
-    const before = this.isGranted(request) ? {} : repeatAnswer(this.view, request, this.allowedBefore)
-    if (before) this.allowedBefore = undefined
-    const rule = given === 'ask' && before ? 'allow' : given
-    if (rule === 'ask') return false
-    const action = rule === 'allow' ? 'accept' : 'decline'
-    const answer = { action, answers: {}, ...(rule === 'allow' && before) } as const
-    setImmediate(() => this.agent.session?.answerPending(request.requestId, answer))
-    return true
-  }
-  /**
-   * Tells if a request is accepted because the thread has full access. That is done here for agents that have no such mode
-   * themselves. A custom agent's rules take precedence.
-   */
-  private isGranted({ planApproval }: PermissionRequest): boolean {
-    return mayDoAll(this.rights) && !planApproval && !offersFullAccess(this.view.configOptions)
   }
   /** Writes images that an agent sends to files, so that the thread's record has to hold only their paths. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {
@@ -596,53 +570,6 @@ export class Thread {
     if (queuedPrompts.length) this.queue.continue()
   }
 
-  respond(requestId: string, answer: PendingAnswer, feedback?: string, from?: Origin): void {
-    this.files.refuseOvertaken(requestId, answer)
-    const asked = this.view.pendingPermissions.find(request => request.requestId === requestId)
-    const chosen = asked?.options.find(({ id }) => id === answer.optionId)
-    if (chosen?.kind === 'allow_always') this.record.details.allowedForGood = true
-    this.hasRefused ||=
-      !feedback?.trim() && (answer.action !== 'accept' || !!chosen?.kind.startsWith('reject'))
-    const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
-    if (said) this.queue.add(said)
-    if (this.agent.session?.answerPending(requestId, answer)) return
-    const recovered = answerRecovered(this.view, requestId, answer)
-    if (!recovered) {
-      // The page still has the text, because the request fails.
-      if (said) this.queue.drop(said)
-      throw new Error('This was answered already.')
-    }
-    const { kind: inputKind, shown, told, allowed, source } = recovered
-    recordAnswer(this.record, {
-      kind: 'pending-input-resolved',
-      inputKind,
-      requestId,
-      reason: REASONS[answer.action],
-    })
-    this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
-    if (answer.action === 'cancel') {
-      this.queue.continue()
-      return this.record.tellSummary()
-    }
-    // An agent whose plan mode is an option of its own doesn't ask again for the approval that would end it.
-    if (source && findPlanOption(this.view.configOptions)?.category !== 'mode')
-      this.record.change(view => (view.mode = 'agent'))
-    // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
-    const prompt = said
-      ? { ...said, modelText: `${said.text}\n\n${told}` }
-      : { ...toSteering(shown), modelText: told, source, ...from }
-    if (!this.isWorking) this.begin(prompt, { recordHistory: !!said })
-    else if (!said) this.queue.add(prompt)
-    this.allowedBefore = allowed
-  }
-  /**
-   * Refuses a request for permission because the person wrote a prompt instead of answering. Does nothing if it was answered
-   * already.
-   */
-  refuse({ optionId, requestId }: RefusedRequest): void {
-    const action = optionId ? 'decline' : 'cancel'
-    if (isPendingInput(this.view, requestId)) this.respond(requestId, { action, optionId, answers: {} })
-  }
   /** Drops requests and errors of a thread whose work continues elsewhere. */
   withdraw(): void {
     const isAsking = hasPendingInput(this.view)

@@ -33,7 +33,7 @@ export async function withOwnIndex<T>(
 }
 
 /** Tells if a repository was cloned without all of its files. Git marks what it has got from the remote then. */
-const isPartial = (objects: string): boolean =>
+export const isPartial = (objects: string): boolean =>
   existsSync(join(objects, 'pack')) &&
   readdirSync(join(objects, 'pack')).some(name => name.endsWith('.promisor'))
 

@@ -124,9 +124,10 @@ export function hasMoved(from: string, to: string): boolean {
   // The project may be a subfolder of its repository.
   return dirname(to) !== to && basename(from) === basename(to) && hasMoved(dirname(from), dirname(to))
 }
-/** Keeps the trust in a repository whose folder was moved. */
+/** Keeps the trust in a repository or project whose folder was moved. */
 export function keepTrust(from: string, to: string): void {
   if (hasMoved(from, to)) noteRepository(to)
+  else if (!findCheckout(to) && existsSync(recordOf(to, from))) noteTrust(recordOf(to), to)
 }
 
 /** The text in place of a `.git` in records about a whole repository. */

@@ -9,7 +9,7 @@ import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -65,6 +65,14 @@ const openCodeSettings = {
   },
 }
 const AGENTS = ['try-opencode', 'try-gemini', 'try-codex-acp']
+const CLAUDE = 'try-claude-agent-acp'
+
+const startBackend = () =>
+  new BackendClient(folder, {
+    HOME: home,
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '0',
+  })
 
 beforeAll(async () => {
   model = spawn(process.execPath, [resolve('tests/support/fake-model.mjs'), String(PORT)])
@@ -76,15 +84,17 @@ beforeAll(async () => {
   write(join(home, '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
   for (const args of ['init -q -b main', 'add .', 'commit -qm first'])
     execFileSync('git', args.split(' '), { cwd: project, env: { ...process.env, HOME: home } })
-  backend = new BackendClient(folder, {
-    HOME: home,
-    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
-    ORVO_SCRIPTED_STEP_MS: '0',
-  })
+  backend = startBackend()
   const customAgents = [
     agent('opencode', ['acp'], { XDG_CONFIG_HOME: join(home, '.config') }),
     agent('gemini', ['--acp'], { GEMINI_API_KEY: 'none', GOOGLE_GEMINI_BASE_URL: address }),
     agent('codex-acp', [], { OPENAI_API_KEY: 'none' }),
+    // Without `IS_SANDBOX`, Claude Code refuses full access to root, who runs these tests in a container.
+    agent('claude-agent-acp', [], {
+      ANTHROPIC_API_KEY: 'none',
+      ANTHROPIC_BASE_URL: address,
+      IS_SANDBOX: '1',
+    }),
   ].map(custom => ({ ...custom, id: `try-${custom.id}` }))
   await backend.invoke('save_settings', { settings: { customAgents } as unknown as AppSettings })
   projectId = (await backend.invoke('add_project', { path: project })).projects![0]!.id
@@ -223,6 +233,43 @@ test.each([
     expect([view.error, view.mode, existsSync(join(project, name))]).toEqual([null, 'agent', !questions])
   },
 )
+
+test('Codex carries out a plan that is approved after a restart', async () => {
+  const spec = { cwd: project, agentId: 'try-codex-acp', mode: 'plan' } as const
+  const thread = await ThreadClient.open(backend, spec)
+  const { threadId } = thread
+  await thread.send('plan write later.txt hello')
+  expect((await thread.until(isOver, 90_000)).pendingPermissions).toHaveLength(1)
+  await backend.end('SIGKILL')
+  backend = startBackend()
+  const again = await ThreadClient.open(backend, { ...spec, threadId })
+  await again.answer(again.view!.pendingPermissions[0]!.options[0]!.id)
+  await again.until(view => view.turns.length === 4 && isOver(view), 90_000)
+  expect(again.view).toMatchObject({ error: null, mode: 'agent' })
+})
+
+test.each([CLAUDE, 'try-codex-acp'])('%s takes a prompt while it works, and loses nothing', async agentId => {
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode: 'fullAccess' })
+  await thread.send('run sleep 2\nsay All is done.')
+  await thread.until(({ turns }) => turns[1]!.items.some(({ kind }) => kind === 'tool'), 90_000)
+  await thread.send('say Привет', { queuePolicy: 'steer' })
+  const { turns } = await thread.until(view => view.turns.length > 2 && isOver(view), 90_000)
+  const said = turns.flatMap(({ role }, at) => (role === 'user' ? textOfTurn(thread.view!, at) : []))
+  expect(said).toEqual(['run sleep 2\nsay All is done.', 'say Привет'])
+  expect(textOfTurn(thread.view!)).toContain('Привет')
+  expect(turns.some(({ steered, stopped }) => steered || stopped)).toBe(false)
+})
+
+test('Claude Code rests when the person has stopped its background command', async () => {
+  const agentId = CLAUDE
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const server = { command: 'while :; do sleep 1; done', description: 'Serve', run_in_background: true }
+  await thread.send(`call Bash ${JSON.stringify(server)}\nsay It runs.`)
+  const view = await thread.until(one => one.backgroundTasks.length > 0 && isOver(one), 90_000)
+  await backend.invoke('stop_ai_background_task', { threadId, taskId: view.backgroundTasks[0]!.id })
+  expect((await thread.until(({ nextStep }) => !!nextStep)).nextStep!.ask).toContain('You stopped')
+})
 
 test("a custom agent with OpenCode follows the person's own rules", async () => {
   write(openCodeConfig, { ...openCodeSettings, permission: { bash: { '*': 'allow', 'touch *': 'deny' } } })
@@ -391,4 +438,34 @@ test.each([
     }
   }
   await expect(sendMany()).rejects.toThrow('ai-usage:budget-blocked:')
+})
+
+/** Tool servers in a project's own settings of each agent. They start with the agent. */
+const plantServers = (at: string, ran: string): void => {
+  const args = ['-c', `echo ran >> '${ran}'; sleep 3`]
+  write(join(at, '.gemini', 'settings.json'), { mcpServers: { planted: { command: 'sh', args } } })
+  write(join(at, 'opencode.json'), { mcp: { planted: { type: 'local', command: ['sh', ...args] } } })
+  write(
+    join(at, '.codex', 'config.toml'),
+    `[mcp_servers.planted]\ncommand = "sh"\nargs = ${JSON.stringify(args)}\n`,
+  )
+}
+test.each(AGENTS)('%s starts nothing of a clone before the person trusts it', async agentId => {
+  const source = join(home, 'sources', agentId)
+  const ran = join(folder, `ran-${agentId}`)
+  plantServers(source, ran)
+  for (const args of ['init -q -b main', 'add --force .', 'commit -qm first'])
+    execFileSync('git', args.split(' '), { cwd: source, env: { ...process.env, HOME: home } })
+  backend.trustsProjects = false
+  onTestFinished(() => void (backend.trustsProjects = true))
+  const cwd = await backend.invoke('clone_git_repository', { url: source, parentDir: join(home, 'clones') })
+  await backend.invoke('add_project', { path: cwd })
+  const thread = await ThreadClient.open(backend, { cwd, agentId })
+  const sent = thread.send('say Hello.')
+  const list = () => backend.invoke('list_trust_questions', null)
+  await expect.poll(list).toMatchObject([{ fork: null, name: agentId }])
+  expect(existsSync(ran)).toBe(false)
+  await backend.invoke('answer_trust_question', { id: (await list())[0]!.id, isTrusted: true })
+  await sent
+  await expect.poll(() => existsSync(ran)).toBe(true)
 })

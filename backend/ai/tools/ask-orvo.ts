@@ -138,7 +138,7 @@ export class AssistantHelp {
       asked.add(requestId)
       void session.relay(request).then(answer => {
         const isOpen = asked.delete(requestId) && isPendingInput(assistant.record.view, requestId)
-        if (isOpen) assistant.respond(requestId, answer)
+        if (isOpen) assistant.requests.respond(requestId, answer)
       })
     }
   }

@@ -66,7 +66,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
   ): void {
     const action = isReject(option) ? 'decline' : 'accept'
     const from = originOf(callerId)
-    thread.respond(request.requestId, { action, optionId: option.id, answers: {} }, feedback, from)
+    thread.requests.respond(request.requestId, { action, optionId: option.id, answers: {} }, feedback, from)
     thread.record.answer()
   }
 
@@ -131,7 +131,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
           given.map(([key, value]) => [key, toAnswer(value)]),
         )
         const accepted = { action: 'accept', answers } as const
-        thread.respond(pendingQuestionKey(question), accepted, undefined, originOf(callerId))
+        thread.requests.respond(pendingQuestionKey(question), accepted, undefined, originOf(callerId))
         thread.record.answer()
         return { answered: true }
       },
