@@ -5,7 +5,7 @@ import { personEnvironment } from '@system/person-environment.ts'
 import { inheritedVariables, readShellEnvironment, type ShellEnvironment } from '@system/shell-environment.ts'
 import { describeFiles, listStartFiles } from '@system/start-files.ts'
 import { whenAnswering } from './answering-folders.ts'
-import { findUntrusted, requireTrustedFiles } from './git/trust.ts'
+import { findUntrusted } from './git/trust.ts'
 import { shareEnvironment } from './own-process.ts'
 
 /** A question to the person's shell for its environment in a folder, with the answer for as long as that holds. */
@@ -45,7 +45,7 @@ function ask(folder: string): Question {
     const found = await readShellEnvironment(folder, given, { mayLoad: folder !== homedir(), signal })
     if (!found && !signal.aborted)
       console.warn(
-        `[environment] The start-up files of ${given.SHELL} end it, or take too long, in ${folder}.`,
+        `[environment] ${given.SHELL} tells nothing in ${folder}. Its start-up files may end it, or hang.`,
       )
     // A file that was changed meanwhile may have been read before that.
     const isOld = describe(files) !== before
@@ -60,6 +60,8 @@ function ask(folder: string): Question {
 
 /** Waits for the shell's environment in a folder. If all who wait give up, the shell is ended: its start may hang. */
 async function find(folder: string, signal?: AbortSignal): Promise<ShellEnvironment | null> {
+  // Shells of Windows aren't asked, so programs there have what Orvo was started with.
+  if (process.platform === 'win32') return null
   // Its files would otherwise be looked at on a network disk that was lost, which blocks this process.
   await whenAnswering(folder)
   signal?.throwIfAborted()
@@ -108,18 +110,14 @@ export async function learnOwnEnvironment(): Promise<boolean> {
   return found !== null
 }
 
-async function findChanges(folder: string, signal?: AbortSignal): Promise<NodeJS.ProcessEnv> {
-  const [found] = await Promise.all([find(folder, signal), learnOwnEnvironment()])
-  return found ? changesTo(found.variables) : {}
-}
 /**
  * Returns what a new terminal in a folder would have now, as changes to Orvo's own environment: versions of tools that the folder
  * chooses, variables of its `.envrc`, and all that the person has changed since Orvo started. Undefined removes a variable. Every
- * program that Orvo starts in a folder gets this. Waits first until the person trusts the folder's files.
+ * program that Orvo starts in a folder gets this. Call it only where the person trusts the files: start-up files could run some.
  */
 export async function environmentOf(folder: string, signal?: AbortSignal): Promise<NodeJS.ProcessEnv> {
-  await requireTrustedFiles(folder)
-  return await findChanges(folder, signal)
+  const [found] = await Promise.all([find(folder, signal), learnOwnEnvironment()])
+  return found ? changesTo(found.variables) : {}
 }
 let preparing: Promise<unknown> = Promise.resolve()
 const toPrepare = new Set<string>()
@@ -130,13 +128,18 @@ const toPrepare = new Set<string>()
 export function prepareEnvironment(folder: string): void {
   if (toPrepare.has(folder)) return
   toPrepare.add(folder)
-  preparing = preparing
-    .then(async () => {
-      if (!(await findUntrusted(folder))) await find(folder)
-    })
-    // A program that starts there asks again, and gets the error.
-    .catch(() => {})
-    .finally(() => toPrepare.delete(folder))
+  async function prepare(): Promise<void> {
+    const isKnown = questions.get(folder)?.isOld() === false
+    if (!isKnown && !(await findUntrusted(folder))) await find(folder)
+  }
+  // The others don't wait for a network disk that was lost.
+  void whenAnswering(folder).then(() => {
+    preparing = preparing
+      .then(prepare)
+      // A program that starts there asks again, and gets the error.
+      .catch(() => {})
+      .finally(() => toPrepare.delete(folder))
+  })
 }
 
 /** The git process asks this, so that nobody waits twice for the same answer. */
@@ -148,9 +151,9 @@ let askBackend: Ask | undefined
 export function askForEnvironmentBy(ask: Ask): void {
   askBackend = ask
 }
-/** Returns the environment of a folder for git and its hooks. Call it only where the person trusts the files. */
+/** Returns that environment also in the git process. */
 export async function environmentForGit(folder: string): Promise<NodeJS.ProcessEnv> {
-  if (!askBackend) return await findChanges(folder)
+  if (!askBackend) return await environmentOf(folder)
   const question: GitQuestion = { environmentIn: folder }
   const changes = (await askBackend(question)) as [string, string | null][]
   return Object.fromEntries(changes.map(([name, value]) => [name, value ?? undefined]))

@@ -38,7 +38,7 @@ import { createCommandSuggestions } from './terminals/command-suggestions.ts'
 import { createInlineCompletion } from './terminals/completion/inline-completion.ts'
 import { createTerminalCompletion } from './terminals/completion/completion-service.ts'
 import { createCommandHistoryService } from './terminals/history/history-service.ts'
-import { createTerminalsService } from './terminals/terminals-service.ts'
+import { createTerminalsService, type EnvironmentUse } from './terminals/terminals-service.ts'
 import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
@@ -54,10 +54,10 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   /** Returns the variables of a folder for scripts. Shells find them themselves. */
   async function environmentIn(
     cwd: string,
-    isShell = false,
-    signal?: AbortSignal,
+    { isShell, loads, signal }: EnvironmentUse,
   ): Promise<NodeJS.ProcessEnv> {
     await requireTrustedFiles(cwd)
+    loads?.()
     return { ...(!isShell && (await environmentOf(cwd, signal))), ...(await sharedTargetIn(cwd)) }
   }
   const commandHistory = createCommandHistoryService(backend, scope => terminals.forgetCommands(scope))
@@ -142,7 +142,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     commentOnTask: tasks.comment,
     findTaskWork: tasks.findWork,
     async runShell(request: ShellRequest) {
-      const ofFolder = await environmentIn(request.cwd, false, request.signal)
+      const ofFolder = await environmentIn(request.cwd, request)
       return await shell.run({ ...request, env: { ...personEnvironment(), ...request.env, ...ofFolder } })
     },
   }

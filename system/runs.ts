@@ -12,6 +12,7 @@ import {
   readIgnoredSignals,
 } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
+import { isShellName } from './shells.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
 // it, only the program is asked (by SIGTERM, in a terminal first as by Ctrl+C), and gets time to save. Only then
@@ -170,14 +171,8 @@ export async function waitToLook(): Promise<void> {
 async function waitForEnd(processes: readonly Process[], isOver: () => boolean): Promise<void> {
   while (processes.some(isStillRunning) && !isOver()) await waitToLook()
 }
-/** Matches scripts that have a command for Ctrl+C, such as `trap 'rm lock; exit' INT`. */
-const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i
-/**
- * Tells if a process is a bash that has to get SIGTERM in place of Ctrl+C. If the program that it waits for saves at Ctrl+C and ends
- * well, bash alone among the shells continues with its next command. One that traps Ctrl+C gets it, because SIGTERM would skip that
- * trap.
- */
-function continuesAfterInterrupt({ name, pid }: Process): boolean {
+/** Reads which program a process runs, and the script, if it is a shell. */
+function readScript({ name, pid }: Process): { program: string; script: string } {
   const own = `/proc/${pid}`
   let program = name
   let script = ''
@@ -190,8 +185,24 @@ function continuesAfterInterrupt({ name, pid }: Process): boolean {
   } catch {
     // Other systems tell only the name, and other shells have no such file.
   }
+  return { program, script }
+}
+/** Matches scripts that have a command for Ctrl+C, such as `trap 'rm lock; exit' INT`. */
+const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i
+/**
+ * Tells if a process is a bash that has to get SIGTERM in place of Ctrl+C. If the program that it waits for saves at Ctrl+C and ends
+ * well, bash alone among the shells continues with its next command. One that traps Ctrl+C gets it, because SIGTERM would skip that
+ * trap.
+ */
+function continuesAfterInterrupt(one: Process): boolean {
+  const { program, script } = readScript(one)
   // On some systems `sh` is bash.
   return /(?:^|\/)-?(?:ba)?sh$/.test(program) && !TRAPS_INTERRUPT.test(script)
+}
+/** Tells if a process is a script that asks its own programs to end, as by `trap 'kill $worker' EXIT`. */
+export function endsItsPrograms(one: Process): boolean {
+  const { program, script } = readScript(one)
+  return isShellName(program) && /\btrap\b.*\bkill\b/.test(script)
 }
 /**
  * Asks programs in a terminal to end as Ctrl+C does, and waits for them until `isOver` returns true. Many programs save only after

@@ -61,7 +61,7 @@ export async function readShellEnvironment(
 ): Promise<ShellEnvironment | null> {
   const known = personEnvironment(env)
   let asked: Asked | null = { shell: findOwnShell(known), env: { ...known, ...AS_IN_TERMINAL } }
-  if (process.platform === 'win32' || !isShellName(asked.shell)) return null
+  if (!isShellName(asked.shell)) return null
   // Each start-up file may replace its shell by another one, which then has files of its own.
   for (let count = 0; count < 3 && asked; count++) {
     const found: ShellEnvironment | Asked | null = await ask(folder, asked, limits)

@@ -28,14 +28,17 @@ async function findNamed(cwd: string, args: readonly string[]): Promise<Untruste
   return null
 }
 
+/** Filters that are programs of the person, and no files of a project. Without them, secrets would be committed in plain text. */
+const OWN_FILTER = /^filter\.(lfs|git-crypt.*)\.\w+$/s
+
 /**
  * Returns settings with which git runs nothing that a project's files could replace: hooks, filters, and programs that merge files or
- * watch them. Git LFS is the person's own, and stays.
+ * watch them.
  */
 async function withoutPrograms(files: GitFolders & { root: string }): Promise<string[]> {
   const wanted = String.raw`^(filter\..*\.(clean|smudge|process)|merge\..*\.driver)$`
   const output = await askGit(files, 'config', '-z', '--name-only', '--get-regexp', wanted).catch(() => '')
-  const programs = output.split('\0').filter(key => key && !key.startsWith('filter.lfs.'))
+  const programs = output.split('\0').filter(key => key && !OWN_FILTER.test(key))
   const settings = programs.flatMap(key =>
     key.startsWith('merge.')
       ? // Does what git does by itself.

@@ -55,7 +55,7 @@ test('a branch that is not checked out is pushed to the remote that has it', asy
   repo.git('branch', '-q', 'other', sha)
   repo.git('branch', '-q', '-u', 'fork/other', 'other')
   await expect(remoteChanges.publishBranch({ cwd, name: 'other' })).rejects.toThrow('Check it out and pull')
-  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('-lease fork sale”')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow(' fork sale”')
 })
 
 test("pushing to a fork keeps the upstream, and never suggests overwriting others' commits", async () => {
@@ -97,6 +97,26 @@ test("a push to somebody's fork that has other commits leads to the pull request
   for (const [key, value] of Object.entries({ remote: fork, pushRemote: fork, merge: 'refs/heads/develop' }))
     repo.git('config', `branch.main.${key}`, value)
   await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Open it here')
+})
+
+test('a sync tells that nothing was pushed if the remote had the commit already, squashed with another', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.commit('first')
+  repo.git('push', '-qu', 'origin', 'main')
+  repo.write('notes.md', 'notes')
+  repo.write('rules.md', 'rules')
+  repo.git('add', '.')
+  const squashed = repo.git('commit-tree', repo.git('write-tree').trim(), '-p', 'HEAD', '-m', 'both').trim()
+  repo.git('push', '-q', 'origin', `${squashed}:main`)
+  repo.git('rm', '-qf', 'rules.md')
+  repo.git('commit', '-qm', 'notes')
+  repo.git('config', 'pull.rebase', 'true')
+  expect(await remoteChanges.syncRepository({ cwd, limit: 5 })).toMatchObject({
+    pushed: 0,
+    summary: { ahead: 0, behind: 0 },
+  })
 })
 
 test('publishes, syncs and checks out branches, and deletes none with unmerged commits unasked', async () => {

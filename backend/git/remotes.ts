@@ -162,13 +162,16 @@ async function endUnasked(commonDir: string): Promise<void> {
 }
 
 const thenTell =
-  <T extends WithSnapshot>(change: (root: string, request: T) => Promise<void>) =>
+  <T extends WithSnapshot>(
+    change: (root: string, request: T) => Promise<Pick<GitRepoSnapshot, 'pushed'> | void>,
+  ) =>
   async (request: T): Answer => {
     const { root, commonDir } = await requireRepository(request.cwd)
     await endUnasked(commonDir)
     await requireStill(root, request.branch, 'nothing was done')
-    await change(root, request)
-    return await readRepoSnapshot(request)
+    const told = await change(root, request)
+    const snapshot = await readRepoSnapshot(request)
+    return snapshot && { ...snapshot, ...told }
   }
 const fetchAsked = thenTell(root => fetch(root, remote => fetchFrom(root, remote)))
 export async function fetchRepository({
@@ -209,4 +212,6 @@ export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) =
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')
   if (ahead || !upstream) await push(root, exchange.bringsBack)
+  // The page can't count them: a rebase drops commits that the remote has already, for example squashed into one.
+  return { pushed: ahead }
 })

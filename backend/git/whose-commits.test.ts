@@ -195,6 +195,35 @@ test('a pull request is checked out without its hooks, and a commit asks before 
 })
 
 test.each<[string, (tip: string) => Promise<unknown>]>([
+  ['checkout', () => switchTo(cwd, 'fix')],
+  ['reset', sha => runGit(cwd, ['reset', '--quiet', '--hard', sha])],
+])("a %s of a pull request's files runs neither its filters nor its hooks", async (_, run) => {
+  for (const name of ['clean', 'post-checkout', 'post-index-change', 'reference-transaction']) {
+    repo.write(`tools/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
+    chmodSync(join(cwd, 'tools', name), 0o755)
+  }
+  repo.write('.gitattributes', '*.1 filter=plain\n*.2 filter=own\n*.3 filter=lfs\n')
+  for (const name of ['a.1', 'a.2', 'a.3']) repo.write(name, 'a\n')
+  const tip = receive(GH)
+  repo.git('switch', '-q', 'main')
+  repo.git('config', 'core.hooksPath', 'tools')
+  for (const [name, command] of Object.entries({
+    plain: './tools/clean',
+    own: './tools/clean',
+    lfs: 'tr a b',
+  }))
+    repo.git('config', `filter.${name}.${name === 'own' ? 'process' : 'smudge'}`, command)
+  repo.git('config', 'filter.own.required', 'true')
+  await run(tip)
+  expect([existsSync(at('ran')), asked]).toEqual([false, []])
+  expect(['a.1', 'a.2', 'a.3'].map(name => readFileSync(join(cwd, name), 'utf8'))).toEqual([
+    'a\n',
+    'a\n',
+    'b\n',
+  ])
+})
+
+test.each<[string, (tip: string) => Promise<unknown>]>([
   ['merge', () => mergeBranch({ cwd, branch: 'main', name: 'fix', noFf: false })],
   ['rebase', () => rebaseBranch({ cwd, branch: 'main', onto: 'fix' })],
   ['cherry-pick', sha => cherryPickCommit({ cwd, branch: 'main', sha })],

@@ -12,7 +12,7 @@ export function editPlan(edit: TaskEdit, taskId: string, text: string): void {
     plan: text.trim() ? { markdown, workstreams } : null,
     workflow: {
       ...workflow,
-      hasEarlierText: false,
+      earlierText: workflow.earlierText === 'plan' ? null : workflow.earlierText,
       workstreamProgress: workflow.workstreamProgress === null ? null : progress,
     },
   })

@@ -140,6 +140,19 @@ test('a queue worker finishes its job after "Stop" and after Ctrl+C, and can be 
   await hurried.exit
 })
 
+test('"Stop" does not hurry a worker that its script has asked to end', async () => {
+  const worker = `trap 'echo asked; trap "echo hurried; exit" TERM; sleep 1 & wait; echo job $((40 + 2)); exit' TERM`
+  const { terminal, output, exit } = run(
+    `(${worker}; echo up; while :; do sleep 0.1; done) & w=$!
+    trap 'kill $w; exit' INT; while :; do sleep 0.1; done`,
+  )
+  await expect.poll(output).toContain('up')
+  void terminal.stop(Infinity)
+  await exit
+  expect(output()).toMatch(/asked.*job 42/s)
+  expect(output()).not.toMatch(/^hurried/m)
+})
+
 test.each([
   ['still saves', 'setTimeout(() => process.exit(console.log(`saved`)), 2500)', Infinity],
   ['waits for another signal', 'process.on(`SIGTERM`, () => process.exit(console.log(`saved`)))', 0],

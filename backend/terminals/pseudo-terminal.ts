@@ -3,12 +3,20 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
-import { describeProcess, isRunning, listProcesses, type Process, readProcess } from '@system/processes.ts'
+import {
+  describeProcess,
+  isRunning,
+  listDescendants,
+  listProcesses,
+  type Process,
+  readProcess,
+} from '@system/processes.ts'
 import {
   askToEnd,
   beginTerminalRun,
   createRunMark,
   endProcesses,
+  endsItsPrograms,
   ignoresInterrupt,
   interruptProcesses,
   isOfOtherUser,
@@ -117,7 +125,10 @@ export class PseudoTerminal {
   private stopping: Promise<void> | undefined
   /** Time up to which a program may save after it was asked to end. */
   private patientUntil = Infinity
-  /** Ids of the processes that a typed Ctrl+C has reached. They may save now, and a second request would make many give that up. */
+  /**
+   * Ids of the processes that a typed Ctrl+C or their script has asked to end. They may save now, and a second request would make many
+   * give that up.
+   */
   private readonly interrupted = new Set<number>()
 
   constructor(private readonly options: PseudoTerminalOptions) {
@@ -377,9 +388,12 @@ export class PseudoTerminal {
     const next = this.code === null ? this.listNext() : []
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
     if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
+    // Their scripts ask these. If Orvo did so, too, many would take that for an order to end without saving.
+    const asked = next.filter(endsItsPrograms).flatMap(({ pid }) => listDescendants(pid))
     await interruptProcesses(next, this.watchPatience())
     if (this.code === null) {
       this.interrupted.clear()
+      for (const { pid } of asked) this.interrupted.add(pid)
       await this.endRest()
     }
     // Shells also have helpers, which are in their group.

@@ -275,7 +275,7 @@ export class TerminalSession {
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
   }
   private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
-    this.health = 'starting'
+    if (this.kind === 'shell') this.health = 'starting'
     this.fault = null
     const waiting = new AbortController()
     const { signal } = waiting
@@ -340,6 +340,12 @@ export class TerminalSession {
       this.setStatus(signal.aborted ? 'stopped' : 'error')
       throw error
     }
+  }
+
+  /** Tells the page for what a script waits, if that takes longer than a moment. */
+  noteLoading(): void {
+    this.health = 'starting'
+    this.events.changed(this, 'output')
   }
 
   /** Shows the reason why the program can't be started. The result of its last run stays. */

@@ -49,6 +49,13 @@ function signInAgent({ binding }: TerminalSession): string | null {
   return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
 }
 
+/** For what a folder's environment is needed. */
+export interface EnvironmentUse {
+  isShell?: boolean
+  signal: AbortSignal
+  /** Called when the person trusts the folder's files, and only its environment is missing. */
+  loads?: () => void
+}
 /** Is told what happens in all terminals. `key` is the terminal's key. */
 export interface TerminalListener {
   started: (key: string) => void
@@ -58,7 +65,7 @@ export interface TerminalListener {
   /** Called when a command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
   /** Returns additional environment variables for programs that start in a folder. Undefined removes one. */
-  environmentIn?: (cwd: string, isShell: boolean, signal: AbortSignal) => Promise<NodeJS.ProcessEnv>
+  environmentIn?: (cwd: string, use: EnvironmentUse) => Promise<NodeJS.ProcessEnv>
 }
 
 /**
@@ -330,7 +337,11 @@ export function createTerminalsService(
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
       await requireProjectFolder(backend.database.documents, command.cwd)
       const isShell = session.kind === 'shell'
-      const ofFolder = await listener?.environmentIn?.(command.cwd, isShell, signal)
+      const ofFolder = await listener?.environmentIn?.(command.cwd, {
+        isShell,
+        signal,
+        loads: () => session.noteLoading(),
+      })
       const env = {
         ...command.env,
         // Also in a shell, the folder's variables replace those of all projects.

@@ -140,6 +140,8 @@ export interface GitRepoSnapshot {
   summary: GitRepoSummary
   recentCommits: GitLogCommit[]
   branches?: GitBranch[]
+  /** Number of commits that were just pushed. Only a sync tells it. */
+  pushed?: number
 }
 
 export interface GitWorktreeChange {

@@ -127,8 +127,8 @@ export interface TaskWorkflow {
   changes?: { localBaseSha: string } | null
   threads: Record<TaskWorkflowStep, string[]>
   workstreamProgress: number | null
-  /** The title or text was changed since the agents, or the one who wrote the plan, have read it. */
-  hasEarlierText?: boolean
+  /** What still goes by an earlier title or text of the task: its plan, or the agents that work on it or have done so. */
+  earlierText?: 'plan' | 'work' | null
   /** The subscription of the step's agent is used up until then. `agent` tells for which tasks that holds. */
   limit?: { agent: string; untilMs: number } | null
 

@@ -9,7 +9,7 @@ import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -438,4 +438,34 @@ test.each([
     }
   }
   await expect(sendMany()).rejects.toThrow('ai-usage:budget-blocked:')
+})
+
+/** Tool servers in a project's own settings of each agent. They start with the agent. */
+const plantServers = (at: string, ran: string): void => {
+  const args = ['-c', `echo ran >> '${ran}'; sleep 3`]
+  write(join(at, '.gemini', 'settings.json'), { mcpServers: { planted: { command: 'sh', args } } })
+  write(join(at, 'opencode.json'), { mcp: { planted: { type: 'local', command: ['sh', ...args] } } })
+  write(
+    join(at, '.codex', 'config.toml'),
+    `[mcp_servers.planted]\ncommand = "sh"\nargs = ${JSON.stringify(args)}\n`,
+  )
+}
+test.each(AGENTS)('%s starts nothing of a clone before the person trusts it', async agentId => {
+  const source = join(home, 'sources', agentId)
+  const ran = join(folder, `ran-${agentId}`)
+  plantServers(source, ran)
+  for (const args of ['init -q -b main', 'add --force .', 'commit -qm first'])
+    execFileSync('git', args.split(' '), { cwd: source, env: { ...process.env, HOME: home } })
+  backend.trustsProjects = false
+  onTestFinished(() => void (backend.trustsProjects = true))
+  const cwd = await backend.invoke('clone_git_repository', { url: source, parentDir: join(home, 'clones') })
+  await backend.invoke('add_project', { path: cwd })
+  const thread = await ThreadClient.open(backend, { cwd, agentId })
+  const sent = thread.send('say Hello.')
+  const list = () => backend.invoke('list_trust_questions', null)
+  await expect.poll(list).toMatchObject([{ fork: null, name: agentId }])
+  expect(existsSync(ran)).toBe(false)
+  await backend.invoke('answer_trust_question', { id: (await list())[0]!.id, isTrusted: true })
+  await sent
+  await expect.poll(() => existsSync(ran)).toBe(true)
 })

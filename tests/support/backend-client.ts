@@ -24,6 +24,8 @@ export class BackendClient {
   private readonly waiting = new Map<string, (reply: ReplyFrame) => void>()
   private readonly watchers = new Set<() => void>()
   private readonly trusted = new Set<string>()
+  /** Settled when the backend knows that the last project is trusted. */
+  private answer: Promise<void> | undefined
 
   constructor(folder: string, env: NodeJS.ProcessEnv = {}, uid?: number) {
     this.process = spawn(program, [], {
@@ -47,10 +49,13 @@ export class BackendClient {
     const folder = name === 'add_project' ? path : cwd
     if (this.trustsProjects && typeof folder === 'string' && !this.trusted.has(folder)) {
       this.trusted.add(folder)
-      // Isn't awaited, because some tests send several commands at once, whose order matters.
-      void this.send('trust_git_repository', { cwd: folder }).catch(() => {})
+      const answer = Promise.all([this.answer, this.send('trust_git_repository', { cwd: folder })])
+        .catch(() => {})
+        .then(() => void (this.answer === answer && (this.answer = undefined)))
+      this.answer = answer
     }
-    return this.send(name, payload)
+    // Some tests send several commands at once, whose order matters. So all later ones wait as well.
+    return this.answer?.then(() => this.send(name, payload)) ?? this.send(name, payload)
   }
   private send<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
     return new Promise((done, reject) => {

@@ -1,6 +1,6 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
 import { findArrival, findArrivedAt, hasArrived, noteArrived } from './arrival.ts'
 
@@ -52,7 +52,10 @@ test.each([
     expect(await ask(head)).toBe(true)
     repo.git('switch', '-q', 'work')
     const later = change('a\nBBB\nc\n')
-    expect(await findArrival({ cwd, head: later, target: 'main' })).toMatchObject({ left: [later], since: head })
+    expect(await findArrival({ cwd, head: later, target: 'main' })).toMatchObject({
+      left: [later],
+      since: head,
+    })
   },
 )
 
@@ -171,4 +174,18 @@ test.each([
   expect(await ask(head)).toBe(true)
   repo.git('revert', '--no-edit', 'HEAD')
   expect(await ask(head)).toBe(false)
+})
+
+test('a clone that has left out files asks the remote once for all that is compared', async () => {
+  const head = change('a\nB\nc\n')
+  repo.git('switch', '-q', 'main')
+  for (const text of ['a\nb\nc\nd\n', 'a\nb\nc\nd\ne\n', 'a\nb\nc\nd\nf\n']) change(text)
+  repo.git('config', 'uploadpack.allowFilter', 'true')
+  const [clone, trace] = ['clone', 'trace'].map(name => join(repo.folder, name)) as [string, string]
+  repo.git('clone', '-q', '--filter=blob:none', `file://${cwd}`, clone)
+  repo.trust(clone)
+  vi.stubEnv('GIT_TRACE2_EVENT', trace)
+  expect((await findArrival({ cwd: clone, head, target: 'main' })).left).toEqual([head])
+  vi.unstubAllEnvs()
+  expect(readFileSync(trace, 'utf8').match(/"event":"cmd_name".*"name":"fetch"/g)).toHaveLength(1)
 })

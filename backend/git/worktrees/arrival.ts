@@ -1,8 +1,10 @@
+import { join } from 'node:path'
 import { currentBranch } from '../current-branch.ts'
 import { tryMerge } from '../merge-room.ts'
 import { addToNote, readNote } from '../notes.ts'
-import { withOwnObjects } from '../own-index.ts'
+import { isPartial, withOwnObjects } from '../own-index.ts'
 import { NOBODY } from '../put-away.ts'
+import { runFetch, WITHOUT_QUESTIONS } from '../remote-names.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
 import { exactPath, findCommit, findCommits, requireCommit, requireRepository } from '../repository.ts'
 import { type GitError } from '../git-error.ts'
@@ -185,6 +187,29 @@ async function findRevert({ base, git, hasAll, head, tip }: Compared): Promise<b
   return isUndone(all) || (Object.keys(parts).length > 0 && Object.values(parts).every(isUndone))
 }
 
+/**
+ * Fetches what a comparison of two branches reads, where a clone has left out files. Git would ask the remote for each of them by itself:
+ * with many commits, that takes minutes.
+ */
+async function fetchCompared(cwd: string, { base, head, tip }: Pick<Compared, 'base' | 'head' | 'tip'>) {
+  const { commonDir } = await requireRepository(cwd)
+  if (!isPartial(join(commonDir, 'objects'))) return
+  const touched = (await runGit(cwd, ['diff', '--name-only', '--no-renames', '-z', base, head])).split('\0')
+  const paths = ['--', ...touched.filter(Boolean).map(exactPath), '']
+  const find = async (commits: readonly string[], ...how: readonly string[]) => {
+    const args = ['rev-list', '--objects', '--missing=print', ...how, '--stdin']
+    const listed = list(await runGit(cwd, args, { input: [...commits, ...paths].join('\n') }))
+    return listed.flatMap(line => (line.startsWith('?') ? line.slice(1) : []))
+  }
+  const missing = [...(await find([tip, head, `^${base}`])), ...(await find([base], '--no-walk'))]
+  if (!missing.length) return
+  const which = String.raw`^remote\..*\.promisor$`
+  const told = await runGit(cwd, ['config', '--name-only', '--get-regexp', which])
+  const [, remote = ''] = /^remote\.(.+)\.promisor$/m.exec(told) ?? []
+  const options = { timeoutMs: 60_000, env: WITHOUT_QUESTIONS, input: missing.join('\n') }
+  await runFetch(cwd, ['--no-tags', '--filter=blob:none', '--stdin', '--', remote], options)
+}
+
 const MAX_COMPARED = 1000
 /** Caches the results of a comparison. They stay valid, because commits never change. Both have to be given by their full ids. */
 function cached(compare: (compared: Compared) => Promise<boolean>) {
@@ -192,6 +217,8 @@ function cached(compare: (compared: Compared) => Promise<boolean>) {
   const run = async (cwd: string, tip: string, head: string): Promise<boolean> => {
     const base = await findBase(cwd, tip, head)
     if (!base) return false
+    // Without that, the comparison only takes longer.
+    await fetchCompared(cwd, { base, head, tip }).catch(() => {})
     return await withOwnObjects(await requireRepository(cwd), async objects => {
       const git: Git = (args, input = '') => runGit(cwd, args, { input, env: { ...NOBODY, ...objects } })
       // Older versions of git can't merge without a checkout, so only the history can be compared.

@@ -409,21 +409,21 @@ it('tells that agents and plans have the earlier text of a task that was reworde
   set({ reviewPlans: false })
   const task = add('Button')
   const reword = (body: string) => run('update_task', { taskId: task.id, patch: { body } })
-  const hasEarlier = () => get(task).workflow.hasEarlierText ?? false
+  const earlier = () => get(task).workflow.earlierText ?? null
   reword('red')
-  expect(hasEarlier()).toBe(false)
+  expect(earlier()).toBe(null)
   const planner = await next()
   reword('blue')
-  expect(hasEarlier()).toBe(true)
+  expect(earlier()).toBe('work')
   const { timeline } = run('get_task', { taskId: task.id })!
   expect(timeline.at(-1)?.event).toEqual({ kind: 'bodyChanged', from: 'red' })
 
   planner.use('write_task_plan', { markdown: 'Make it red', workstreams: [] })
   planner.end()
   await expect.poll(() => get(task).plan?.markdown).toBe('Make it red')
-  expect(hasEarlier()).toBe(true)
+  await expect.poll(earlier).toBe('plan')
   run('update_task_plan', { taskId: task.id, markdown: 'Make it blue' })
-  expect(hasEarlier()).toBe(false)
+  expect(earlier()).toBe(null)
 })
 
 it('lets the queue wait until a used-up subscription begins anew, as the agent has told', async () => {

@@ -316,9 +316,10 @@ export class TaskEngine {
       const begun = { state: 'running', reason: null, error: null, limit: null, runId } as const
       this.change(run.task, begun, edit => {
         edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
-        // The step's agent reads the task as it is now, but a plan isn't written anew.
-        if (step === 'planning' || (step === 'implementation' && !edit.get(taskId).plan))
-          this.setWorkflow(edit, taskId, { hasEarlierText: false })
+        // The step's agent reads the task as it is now, but only planning writes a new plan.
+        const { plan, workflow } = edit.get(taskId)
+        const isPlanOld = step === 'implementation' && !!plan && !!workflow.earlierText
+        if (step !== 'review') this.setWorkflow(edit, taskId, { earlierText: isPlanOld ? 'plan' : null })
         // Work that begins now isn't merged yet, so an earlier merge no longer counts.
         if (step === 'implementation' && edit.get(taskId).isMerged) edit.update(taskId, { isMerged: false })
         if (roleOfStatus(TASK_STATUSES, edit.get(taskId).status) === 'planned')
@@ -400,6 +401,7 @@ export class TaskEngine {
         ...(end.message && { message: end.message }),
       })
       if (step === 'planning') {
+        if (edit.get(taskId).workflow.earlierText) this.setWorkflow(edit, taskId, { earlierText: 'plan' })
         if (end.kind === 'proposed')
           this.setWorkflow(edit, taskId, {
             ...idle,

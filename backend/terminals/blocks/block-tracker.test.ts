@@ -78,26 +78,28 @@ test('only characters typed ahead begin the next command, not arrow keys or repo
   expect(typedAhead()).toBe(lines)
 })
 
-test.each([
-  [
-    'in fish',
-    'echo ',
-    '\x1b[K\r\x1b[19Ce\x08\x1b[91me\x1b[mc\x1b[91mho\x1b[m\x08\x08\x08\x08\x1b[34mecho\r\x1b[23C\x1b[m ',
-  ],
-  ['in zsh', 'echo ', 'e\x08\x1b[31me\x1b[39m\x08\x1b[31mec\x1b[39m\x08\x08\x1b[32mecho\x1b[39m '],
-  ['in zsh, on two rows', 'echo abc', 'e\x08echo a \r\x1b[Kb\rbc'],
-  [
-    'in fish, on two rows',
-    'echo abc ',
-    '\x1b[K\r\x1b[2Cecho \r\x1b[7Cabc \x1b[A\r\r\n\x1b[C\x1b[A\x1b[2D\x1b[34mecho\x1b[m \x1b[36mab\r\nc\x1b[m ',
-  ],
-  ['of two columns', '世界', '\x1b[K\r\x1b[4C世界\x08\x08\x1b[91m界\x1b[m'],
-])('characters typed ahead are found although the shell redraws them: %s', (_, keys, drawn) => {
-  const tracker = new BlockTracker()
-  tracker.noteTyping(keys)
-  tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }])
-  tracker.take(Buffer.from(`\x1b[?2004h$ \x1b]633;B\x07${drawn}`), [])
-  expect(tracker.list.snapshot(1, 0).shell.typedAhead?.text).toBe(keys)
+test('the shell is asked for characters that were typed before its prompt, and those typed since then follow', () => {
+  let asked = 0
+  const tracker = new BlockTracker({ askLine: () => asked++ })
+  const mark = (letter: string, rest = '') =>
+    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }])
+  const prompt = () => tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [])
+  for (const key of 'yec') tracker.noteTyping(key)
+  mark('P')
+  prompt()
+  for (const key of 'hö') tracker.noteTyping(key)
+  expect([asked, tracker.list.snapshot(1, 0).shell.typedAhead]).toEqual([1, undefined])
+  // The last program has read the first key.
+  mark('L', 'ec')
+  expect(tracker.list.snapshot(1, 0).shell.typedAhead?.text).toBe('echö')
+  // The shell runs a complete line at once, and the next program would read the question.
+  tracker.noteTyping('\r')
+  for (const letter of ['E', 'C']) mark(letter)
+  tracker.noteTyping('ls\r')
+  mark('D', '0')
+  mark('P')
+  prompt()
+  expect(asked).toBe(1)
 })
 
 test.each([
@@ -299,17 +301,17 @@ test('the echo of keys pressed while a shell starts is not output, and a complet
   print('', 'E', 'C')
   print('one\r\n', 'D', 'P')
   print('\x1b[?2004h$ \x1b]633;B\x07ech')
+  tracker.take(Buffer.from(''), [{ letter: 'L', rest: 'ech', start: 0, end: 0 }])
   expect(read().shell.typedAhead?.text).toBe('ech')
 })
 
-test('typed characters that a busy shell shows late are at its prompt, where nothing counts as output', () => {
+test('nothing that is printed at a waiting prompt makes a block', () => {
   const tracker = new BlockTracker()
   const mark = { letter: 'P', rest: '', start: 0, end: 0 }
   for (const key of 'echo') tracker.noteTyping(key)
   tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [mark])
   for (const text of ['ec', 'ho', '\r\nNews\r\n']) tracker.take(Buffer.from(text), [])
-  const { blocks, shell } = tracker.list.snapshot(1, 0)
-  expect([shell.typedAhead?.text, blocks]).toEqual(['echo', []])
+  expect(tracker.list.snapshot(1, 0).blocks).toEqual([])
 })
 
 test.each([
@@ -358,6 +360,7 @@ test.each([
     print(after, ['P'])
     print(`\x1b[?2004h$ \x1b]633;B\x07${shown}`)
     if (shown.endsWith('\n')) print('\x1b[?2004l\r', ['E', shown.trim()], ['C'])
+    else print('', ['L', shown])
     const [block] = tracker.list.snapshot(1, 0).blocks
     expect(block).toMatchObject({ outputEnd: outputStart + end, lineCount: 1 })
   },

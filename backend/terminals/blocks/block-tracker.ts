@@ -14,7 +14,7 @@ import {
   withoutOpenLine,
   withoutUnreadKeys,
 } from './printed-text.ts'
-import { TypedKeys } from './typed-keys.ts'
+import { toBytes, TypedKeys } from './typed-keys.ts'
 
 /** If more text than this is printed between two commands, only its end is examined. */
 const MAX_GAP = 256 * 1024
@@ -59,10 +59,10 @@ export interface BlockTrackerEvents {
    */
   unfinished?: (text: string) => void
   /**
-   * Called when the shell is at a new prompt without having run the submitted line. It may have put a changed line there, as for
-   * "!!", and has to be asked for it.
+   * Called when only the shell knows the line at its prompt. It has to be asked for it: keys were typed before that prompt, or the shell
+   * hasn't run the submitted line, and may have put a changed one there, as for "!!".
    */
-  notRun?: () => void
+  askLine?: () => void
   /** Called when the terminal was cleared. `at` is the offset up to which its output is gone. */
   cleared?: (at: number) => void
 }
@@ -85,8 +85,8 @@ function readTime(rest: string): number | null {
 
 /**
  * Divides a shell's output into blocks, one for each command. Orvo makes the shell print invisible marks before and after each
- * prompt and command; the blocks are found by these marks and by the text between them. Output that belongs to no command gets
- * blocks of its own, so that nothing is left out.
+ * prompt and command; the blocks are found by these marks and by the text between them. What the shell prints before its prompt gets
+ * blocks of its own.
  */
 export class BlockTracker {
   readonly list = new BlockList()
@@ -254,7 +254,7 @@ export class BlockTracker {
     this.addPrinted(withoutUnreadKeys(this.gap.slice(0, begins), this.keys.ahead), this.gapStart)
     this.enter('waiting', this.gapStart + begins, begins)
     this.noteReady()
-    if (this.submitted !== null) this.events.notRun?.()
+    if (this.submitted !== null || this.keys.mayBeUnread) this.askLine()
     this.submitted = null
     this.noteTypedAhead()
   }
@@ -262,9 +262,12 @@ export class BlockTracker {
     if (!this.list.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.list.shell.bracketedPaste))
       this.list.changeShell({ atPrompt: true })
   }
+  private askLine(): void {
+    this.keys.isAsked = true
+    this.events.askLine?.()
+  }
   private noteTypedAhead(): void {
-    const end = this.keys.ahead ? this.gap.lastIndexOf(PROMPT_END) : -1
-    this.cutUnread(this.keys.followEcho(end < 0 ? '' : this.gap.slice(end)))
+    if (this.keys.isAsked) return
     const text = this.keys.line
     // The shell runs a complete line at once, so there is nothing to show in the composer.
     if (text === null) return
@@ -330,7 +333,7 @@ export class BlockTracker {
     if (!drawn.includes(PROMPT_START)) return hasVisibleText(drawn) ? this.cancelUnfinished() : undefined
     this.refuse(text)
     this.wait()
-    this.events.notRun?.()
+    this.askLine()
   }
   private wait(): void {
     this.enter('waiting', this.offset)
@@ -389,9 +392,11 @@ export class BlockTracker {
    * completed.
    */
   private takeLine(text: string, at: number): void {
+    if (this.keys.isAsked) this.cutUnread(toBytes(text))
     const whole = this.keys.takeLine(text)
     if (whole !== null) return this.returnToComposer(whole)
-    this.list.changeShell({ typedAhead: { text, at, isWhole: true } })
+    const { line } = this.keys
+    if (line !== null) this.list.changeShell({ typedAhead: { text: line, at, isWhole: true } })
   }
   private noteJobs(told: string): void {
     // Jobs that the shell has before its first prompt come from start-up files, and not from a command.

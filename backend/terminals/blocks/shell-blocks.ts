@@ -46,7 +46,7 @@ export class ShellBlocks {
       ended: options.ended,
       // fish 4 draws no new prompt after Ctrl+C, so it is asked for its line to know when that is empty.
       unfinished: () => this.shell?.write(this.tracker.keepsLines ? EMPTY_LINE + TELL_LINE : CTRL_C),
-      notRun: () => this.shell?.write(TELL_LINE),
+      askLine: () => this.shell?.write(TELL_LINE),
       cleared: at => (this.clearedUpTo = at),
     })
   }

@@ -1,5 +1,4 @@
 import { TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
-import { findEchoed } from './printed-text.ts'
 
 /** How many keys are remembered that a running program may not have read. The shell gets them when the program ends. */
 const MAX_AHEAD = 1000
@@ -8,7 +7,7 @@ const PASTE_BORDER = /\x1b\[20[01]~/g
 /** Matches keys that type no character, such as an arrow, and reports of the mouse. */
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
 
-const toBytes = (text: string) => Buffer.from(text).toString('latin1')
+export const toBytes = (text: string) => Buffer.from(text).toString('latin1')
 const toText = (bytes: string) => Buffer.from(bytes, 'latin1').toString()
 /** The form in which the terminal shows keys that no program reads. */
 const asShown = (keys: string) => keys.replaceAll('\r', '\r\n')
@@ -21,8 +20,8 @@ export class TypedKeys {
   areKnown = true
   /** Keys that were typed while a command was running, and that the command may not have read. */
   ahead = ''
-  /** The part of `ahead` that the shell now shows at its prompt. */
-  echoed = ''
+  /** True while the shell is asked which of the keys it has at its prompt. */
+  isAsked = false
   /** Keys that were typed at the prompt. */
   private atPrompt = ''
   /** The keys in `ahead`, as the terminal had shown them when the last command ended. */
@@ -50,7 +49,8 @@ export class TypedKeys {
     this.ahead = this.ahead.slice(-MAX_AHEAD)
   }
   forget(): void {
-    this.ahead = this.atPrompt = this.echoed = ''
+    this.ahead = this.atPrompt = ''
+    this.isAsked = false
   }
 
   get firstLine(): string {
@@ -58,17 +58,11 @@ export class TypedKeys {
   }
   /** The line at the prompt, as far as it was typed. Null if it was completed by Enter. */
   get line(): string | null {
-    return this.atPrompt.includes('\r') ? null : toText(this.echoed + this.atPrompt)
+    return this.atPrompt.includes('\r') ? null : toText(this.atPrompt)
   }
-  /**
-   * Finds keys of `ahead` in what the shell shows behind its prompt. Returns those that weren't there before: the last command
-   * hasn't read them.
-   */
-  followEcho(shown: string): string {
-    const found = findEchoed(this.ahead, shown)
-    const more = found.slice(0, Math.max(0, found.length - this.echoed.length))
-    if (more) this.echoed = found
-    return this.atPrompt ? '' : more
+  /** True if the shell may have a part of a line that was typed before its prompt. It runs complete lines at once. */
+  get mayBeUnread(): boolean {
+    return this.ahead !== '' && !this.ahead.includes('\r')
   }
 
   /** Called when a command has ended. */
@@ -81,7 +75,7 @@ export class TypedKeys {
   }
   /** Called when the shell begins a prompt. `isAgain` is true if it has run nothing since the last one. */
   beginPrompt(isAgain: boolean): void {
-    this.isTyped = false
+    this.isTyped = this.isAsked = false
     this.areKnown = true
     // Forgets typed lines that the shell neither ran nor kept, such as one with a mistake.
     if (isAgain) this.atPrompt = this.atPrompt.slice(this.atPrompt.lastIndexOf('\r') + 1)
@@ -91,6 +85,13 @@ export class TypedKeys {
    * Then the whole command is returned.
    */
   takeLine(text: string): string | null {
+    if (this.isAsked) {
+      // These keys were typed after the question, and the shell reads them after it, too.
+      const since = this.atPrompt
+      this.forget()
+      this.atPrompt = toBytes(text) + since
+      return null
+    }
     const before = toText(this.atPrompt.slice(0, this.atPrompt.lastIndexOf('\r') + 1))
     this.forget()
     const [first = '', ...others] = before.trimStart().split('\r')
@@ -108,7 +109,7 @@ export class TypedKeys {
     const at = this.atPrompt ? -1 : this.ahead.indexOf(`${toBytes(command)}\r`)
     if (at < 0) return null
     this.ahead = this.ahead.slice(at)
-    return asShown(this.ahead.slice(0, this.ahead.length - this.echoed.length))
+    return asShown(this.ahead)
   }
   /** Drops the line that the shell runs now. More lines may have been typed before it was ready, and it hasn't read these yet. */
   dropLine(): void {

@@ -106,8 +106,8 @@ export interface GitAreaState {
     committingProjectIds: Set<string>
     /** Linked worktrees in which a commit, pull or merge is running. */
     busyWorktreeKeys: Set<string>
-    /** Kept apart from `busyWorktreeKeys`: a push changes nothing in the worktree, and may wait minutes for its remote. */
-    pushingWorktreeKeys: Set<string>
+    /** Linked worktrees with a command that calls the remote. A push or fetch may wait minutes, and leaves the files usable. */
+    remoteWorktreeKeys: Set<string>
     loadingCommitDiffKeys: Set<string>
     loadingCommitStatKeys: Set<string>
     loadingRefDiffKeys: Set<string>
@@ -188,7 +188,7 @@ export function defaultGitAreaState(): GitAreaState {
       mutatingBranchProjectIds: new Set(),
       committingProjectIds: new Set(),
       busyWorktreeKeys: new Set(),
-      pushingWorktreeKeys: new Set(),
+      remoteWorktreeKeys: new Set(),
       loadingCommitDiffKeys: new Set(),
       loadingCommitStatKeys: new Set(),
       loadingRefDiffKeys: new Set(),
@@ -235,7 +235,7 @@ export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: 
   `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`
 
 export const isWorktreeAtWork = ({ git }: Pick<GitAreaState, 'git'>, key: string): boolean =>
-  git.busyWorktreeKeys.has(key) || git.pushingWorktreeKeys.has(key)
+  git.busyWorktreeKeys.has(key) || git.remoteWorktreeKeys.has(key)
 
 /** Whether an operation runs in the checkout of a git pane, which may be hidden. */
 export function isGitPaneBusy(state: Pick<GitAreaState, 'git'>, runtimeKey: string): boolean {
@@ -245,7 +245,7 @@ export function isGitPaneBusy(state: Pick<GitAreaState, 'git'>, runtimeKey: stri
   if (kind !== 'gitCommit') return false
   const isBusy = [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
   // All checkouts of the project count, because the commit pane can switch between them.
-  const worktrees = [...git.busyWorktreeKeys, ...git.pushingWorktreeKeys]
+  const worktrees = [...git.busyWorktreeKeys, ...git.remoteWorktreeKeys]
   return isBusy || worktrees.some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
 }
 /** Whether the worktree is being deleted or is gone. Failing to read it is no error then. */

@@ -79,13 +79,13 @@ export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress):
 }
 
 /** Tells who still goes by what the task said before it was reworded. Null if nobody does. */
-export function earlierTextNotice({ closedAt, plan, workflow }: Task): string | null {
-  if (!workflow.hasEarlierText || closedAt) return null
-  if (workflow.state === 'running' || workflow.state === 'awaitingInput')
-    return 'The agent at work has the earlier text of this task'
-  return plan && !workflow.threads.implementation.length
-    ? 'The plan was written for the earlier text of this task'
-    : 'The work was done for the earlier text of this task'
+export function earlierTextNotice({ closedAt, workflow }: Task): string | null {
+  const { earlierText, state } = workflow
+  if (!earlierText || closedAt) return null
+  if (earlierText === 'plan') return 'The plan was written for an earlier text of this task'
+  return state === 'running' || state === 'awaitingInput'
+    ? 'The agent at work has an earlier text of this task'
+    : 'The work was done for an earlier text of this task'
 }
 
 const COMPLETION_KINDS = {

@@ -131,12 +131,16 @@ test('a pull into a worktree frees the worktree while the person is asked, then 
     if (news === 'waits') throw new KnownError('They wait.', 'newsWaits')
     return null
   }
+  // The pull's merge makes a new commit.
+  const readHead = () => (asked.includes('known') ? 'b2' : 'a1')
+  backend.answers.get_git_worktree = () =>
+    ({ summary: { branch: 'tree', headSha: readHead() }, staged: [], unstaged: [] }) as never
   let answer = false
   setConfirmationPresenter(() => {
     asked.push(commandUnderWay('/shop/tree'))
     return Promise.resolve(answer)
   })
-  const pull = () => useGitActions().pullWorktree('id:/shop/web', '/shop/tree')
+  const pull = () => useGitActions().pull('id:/shop/web', { worktreePath: '/shop/tree' })
   expect([await pull(), asked.splice(0)]).toEqual([false, ['waits', undefined]])
   answer = true
   expect([await pull(), asked]).toEqual([true, ['waits', undefined, 'known']])

@@ -12,7 +12,7 @@ import { hasOrders } from './orders-in-turn.ts'
 const MAX_NAME = 32
 
 /** Returns a function that tells if a folder lies in the checkout of a project or worktree, and so changes with its branch. */
-function findCheckout(projectId: string, worktreePath: string | null): (folder: string) => boolean {
+function isInCheckoutOf(projectId: string, worktreePath: string | null): (folder: string) => boolean {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
   // If the project is a subfolder of its repository, a checkout changes the files outside of it, too.
   const roots = worktreePath
@@ -31,7 +31,7 @@ function findCheckout(projectId: string, worktreePath: string | null): (folder: 
 /** Returns a sentence that names a running automation which commits or pushes the branch of a folder. Null if there is none. */
 function describeAutomationAtWork(projectId: string, worktreePath: string | null): string | null {
   const { automationRuns, data } = useVelmora().state
-  const isWithin = findCheckout(projectId, worktreePath)
+  const isWithin = isInCheckoutOf(projectId, worktreePath)
   const run = Object.values(automationRuns.whole).find(
     ({ gitFolders, status }) => status === 'running' && gitFolders?.some(isWithin),
   )
@@ -45,7 +45,7 @@ function nameAgentsAtWork(
   worktreePath: string | null,
   place = 'in this folder',
 ): string | null {
-  const isWithin = findCheckout(projectId, worktreePath)
+  const isWithin = isInCheckoutOf(projectId, worktreePath)
   const [first, second, ...others] = Object.values(useVelmora().state.aiThreadSummaries)
     .filter(({ busy, cwd }) => busy && isWithin(cwd))
     .map(thread => `“${truncateAtWord(startedThreadTitle(thread) ?? thread.title, MAX_NAME)}”`)

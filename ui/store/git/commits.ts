@@ -1,4 +1,4 @@
-import type { GitExchange, GitOperationResult } from '@shared/contract/git.ts'
+import type { GitOperationResult } from '@shared/contract/git.ts'
 import { toKnownError } from '@shared/errors.ts'
 import type { SeenFiles, SeenStaged } from '@/model/git/change-sections.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
@@ -15,8 +15,8 @@ import {
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
-import { whileAtRemote, whileCommitting } from './slow-work.ts'
-import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
+import { whileCommitting } from './slow-work.ts'
+import type { RepositoryReads } from './repository-reads.ts'
 
 interface CommitOptions extends Partial<SeenFiles & SeenStaged> {
   noVerify?: boolean
@@ -59,16 +59,7 @@ export interface GitCommits {
     name: string,
     commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
-  pullGitWorktree: WorktreeCommand<
-    Pick<GitExchange, 'asked' | 'news' | 'withMerge'> & { branch?: string | null; withRebase?: boolean }
-  >
-  pushGitWorktree: WorktreeCommand<{ branch?: string | null }>
 }
-type WorktreeCommand<T = unknown> = (
-  projectId: string,
-  cwd: string,
-  options?: { rethrow?: boolean; bringsBack?: boolean } & T,
-) => Promise<boolean>
 
 export function createGitCommits(
   context: GitStoreContext,
@@ -76,8 +67,7 @@ export function createGitCommits(
   { mutateProject }: GitMutations,
 ): GitCommits {
   const { fail, whileLoading } = context
-  const { busyWorktreeKeys, committingProjectIds, mutatingOperationProjectIds, pushingWorktreeKeys } =
-    context.state.git
+  const { busyWorktreeKeys, committingProjectIds, mutatingOperationProjectIds } = context.state.git
   const commit = { progress: committingProjectIds, hooked: 'commit' } as const
   const picking = { progress: mutatingOperationProjectIds, hooked: 'cherry-pick' } as const
   /** Marks the project as committing, unless the hook runs in a linked worktree. */
@@ -91,7 +81,6 @@ export function createGitCommits(
     cwd: string,
     send: () => Promise<unknown>,
     rethrow = false,
-    busy = busyWorktreeKeys,
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
@@ -100,7 +89,7 @@ export function createGitCommits(
       await reads.refreshGitStatusAfterMutation(projectId)
     }
     try {
-      await whileLoading(busy, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
+      await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
     } catch (error) {
       fail(error, { silent: rethrow })
       await refresh()
@@ -162,17 +151,5 @@ export function createGitCommits(
           'merge',
         )
       }),
-    pullGitWorktree(projectId, cwd, { rethrow, withRebase, branch, ...exchange } = {}) {
-      const limit = gitRecentCommitLimit(context)
-      const name = withRebase ? 'pull_git_repository_rebase' : 'pull_git_repository'
-      const request = { cwd, limit, branch, ...exchange }
-      const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, request))
-      return inWorktree(projectId, cwd, send, rethrow)
-    },
-    pushGitWorktree(projectId, cwd, { rethrow, branch, bringsBack } = {}) {
-      const request = { cwd, limit: gitRecentCommitLimit(context), branch, bringsBack }
-      const send = () => whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_repository', request))
-      return inWorktree(projectId, cwd, send, rethrow, pushingWorktreeKeys)
-    },
   }
 }

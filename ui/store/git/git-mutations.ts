@@ -29,7 +29,7 @@ export interface GitMutations {
     projectId: string,
     send: (cwd: string) => Promise<T>,
     options?: GitActionOptions & {
-      /** Contains the projects with a running command. A second command for the same project is refused. */
+      /** Contains the projects or worktrees with a running command. A second command for the same one is refused. */
       busy?: Set<string>
       /** Contains the projects with a running command, but allows further ones. */
       progress?: Set<string>
@@ -84,7 +84,8 @@ export function createGitMutations(
       const { changesFiles = true, hooked, silent, worktreePath } = options
       const own = store.getProjectById(projectId)?.path
       const path = own && (worktreePath ?? own)
-      if (!path || busy?.has(projectId)) return { status: 'unsent' }
+      const key = worktreePath ? linkedWorktreeKey(projectId, worktreePath) : projectId
+      if (!path || busy?.has(key)) return { status: 'unsent' }
       if (changesFiles) tellCommitFirst(path)
       const work = async (): Promise<GitOutcome<Awaited<ReturnType<typeof send>>>> => {
         try {
@@ -103,9 +104,9 @@ export function createGitMutations(
           return { status: 'failed', ...failure }
         }
       }
-      const run = () => whileLoading(busy ?? progress ?? new Set(), projectId, work)
-      if (!worktreePath) return await run()
-      return await whileLoading(state.git.busyWorktreeKeys, linkedWorktreeKey(projectId, worktreePath), run)
+      const run = () =>
+        busy ? whileLoading(busy, key, work) : whileLoading(progress ?? new Set(), projectId, work)
+      return await (worktreePath && changesFiles ? whileLoading(state.git.busyWorktreeKeys, key, run) : run())
     },
   }
 }

@@ -24,10 +24,10 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   const { commandNews, dismissCommandNews, followCommand } = await import('./command-news.ts')
   const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
-  const { pushWorktree } = useGitActions()
+  const { push } = useGitActions()
   backend.answers.push_git_repository = () =>
     Promise.reject(new KnownError('Others were faster', 'pullFirst'))
-  await pushWorktree('id:/shop', '/shop/login')
+  await push('id:/shop', { worktreePath: '/shop/login' })
   expect(told()).toEqual(['Push failed'])
   // The failure is also recorded for the git pane, for a person who missed the toast.
   expect(commandNews).toMatchObject([
@@ -40,13 +40,13 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   ])
   backend.answers.push_git_repository = () => null
   backend.answers.get_git_worktree = () => ({ summary: { branch: 'login' }, staged: [], unstaged: [] })
-  await pushWorktree('id:/shop', '/shop/login')
+  await push('id:/shop', { worktreePath: '/shop/login' })
   expect(told()).toEqual(['Pushed to origin'])
-  expect(toasts.value.at(-1)!.description).toBe('The remote has all commits of login.')
+  expect(toasts.value.at(-1)!.description).toBe('Published login.')
   expect(commandNews).toEqual([])
   // If the person has stopped a command, it isn't listed as failed.
   backend.answers.push_git_repository = () => Promise.reject(new KnownError('Stopped', 'stopped'))
-  await pushWorktree('id:/shop', '/shop/login')
+  await push('id:/shop', { worktreePath: '/shop/login' })
   expect([told(), commandNews]).toEqual([['Push stopped'], []])
   // The next command in the folder removes old failures, but not those that still need an action.
   followCommand('/shop', 'Push')({ message: 'Others were faster' })
@@ -145,7 +145,7 @@ test('a push counts the commits made just before it and names its remote, and a 
   expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
 
   // Another commit was being made when the person pressed sync.
-  backend.answers.sync_git_repository = () => snapshot
+  backend.answers.sync_git_repository = () => ({ ...snapshot, pushed: 1 })
   store.state.git.committingProjectIds.add('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'e' }, recentCommits: commits('e', 'd') }
   await sync('id:/pub')
@@ -337,7 +337,7 @@ test("a command whose answer was lost with the backend isn't reported as failed"
     shortName: 'a',
     kind: 'local',
   })
-  await useGitActions().pushWorktree('id:/lost', '/lost/login')
+  await useGitActions().push('id:/lost', { worktreePath: '/lost/login' })
   expect(told()).toEqual(['Push got no answer', 'Checkout got no answer', 'Push got no answer'])
   expect(commandNews).toEqual([])
   await expect(store.mergeGitWorktree('id:/lost', '/lost/login', 'main', 'Login')).rejects.toThrow(

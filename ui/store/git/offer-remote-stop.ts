@@ -2,16 +2,15 @@ import { useVelmora } from '../useVelmora.ts'
 import { hasOrders } from './orders-in-turn.ts'
 import { offerStop, REMOTE_TITLE, type SlowWork } from './slow-work.ts'
 
-const inFolder = (folder: string) => folder
 export function offerRemoteStop(
   projectId: string,
   name: string,
-  placeIn: (folder: string) => string = inFolder,
+  placeIn: (folder: string) => string = folder => folder,
 ): SlowWork {
   const project = useVelmora().getProjectById(projectId)
   if (!project) return { begin() {}, end() {}, isStopped: () => false }
   const place = placeIn(project.path)
-  let waits = placeIn === inFolder && hasOrders(project.path)
+  let waits = hasOrders(place)
   const tell = () => ({
     id: `slow-remote:${place}:${name}`,
     ...(waits

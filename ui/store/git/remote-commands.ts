@@ -14,10 +14,12 @@ type RemoteCommand = (
     unasked?: boolean
     /** The branch that the person saw. If another one is checked out by now, the command is refused. */
     branch?: string | null
+    /** The worktree in which the command runs. By default, it is the project's own folder. */
+    worktreePath?: string | null
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
-/** Commands that contact a remote. Only one runs at a time for each project. A second one isn't sent. */
+/** Commands that contact a remote. Only one runs at a time for each project or worktree. A second one isn't sent. */
 export interface GitRemoteCommands {
   fetchGitProject: RemoteCommand
   pullGitProject: RemoteCommand
@@ -47,12 +49,13 @@ export function createGitRemoteCommands(
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
-    async (projectId, { silent, unasked, branch, ...exchange } = {}) => {
+    async (projectId, { silent, unasked, branch, worktreePath, ...exchange } = {}) => {
       const limit = gitRecentCommitLimit(context)
       const request = name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch, ...exchange }
       if (unasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {
-        busy: unasked ? fetching : git.loadingRemoteProjectIds,
+        busy: unasked ? fetching : worktreePath ? git.remoteWorktreeKeys : git.loadingRemoteProjectIds,
+        worktreePath,
         refresh: repoSnapshot => ({ repoSnapshot, withWorktree }),
         changesFiles: withWorktree,
         silent,

@@ -126,14 +126,6 @@ export const whileCommitting = <T>(
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered({ name: what, place: commitPlace(cwd) }, told, commit)
 }
-export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => Promise<T>): Promise<T> => {
-  const description = `${folderName(cwd)}: ${what} still waits for an answer.`
-  return whileOffered(
-    { name: what, place: cwd, sent: `${what} · ${folderName(cwd)}` },
-    { id: `slow-remote:${cwd}:${what}`, title: REMOTE_TITLE, description },
-    run,
-  )
-}
 
 const tellSoon = (wanted: string, ms: number): void =>
   underWay.forEach(({ place, offerAfter }) => place === wanted && offerAfter(ms))

@@ -2,8 +2,9 @@ import { branchLabel } from '@shared/project-envs.ts'
 import { STOPPED_AT_REMOTE } from '@shared/remote-places.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitOperation, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
+import { type Failure, type FailureReason, toErrorMessage } from '@shared/errors.ts'
 import { describeLeftBehind, pullPushLabel } from '@/model/git/branch-rows.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
@@ -26,16 +27,27 @@ interface Told {
   description: string
 }
 
+/** A folder with a branch of its own: that of a project, or one of its worktrees. */
+interface Checkout {
+  projectId: string
+  path: string
+  /** Null for the project's own folder. */
+  worktreePath: string | null
+}
 interface ExchangeHow extends GitExchange {
   /** The branch for which the command was started. Another one may be checked out by now. */
   branch?: string | null
+  /** The worktree in which the command runs. By default, it is the project's own folder. */
+  worktreePath?: string | null
 }
-type RemoteOptions = GitExchange & { silent: true; branch?: string | null }
-/** A git command that calls the project's remote. */
+/** A git command that calls the remote. */
 interface RemoteCommand {
   name: string
   icon: string
-  send: (projectId: string, options: RemoteOptions) => Promise<GitOutcome<GitRepoSnapshot | null>>
+  send: (
+    projectId: string,
+    options: ExchangeHow & { silent: true },
+  ) => Promise<GitOutcome<GitRepoSnapshot | null>>
   /** How it takes in the remote's commits. Missing if it doesn't. */
   takesIn?: 'merge' | 'rebase'
   /** Whether it sends commits to the remote. */
@@ -61,7 +73,7 @@ interface RemoteTexts extends ExchangeHow {
   done: (
     before: GitRepoSummary | undefined,
     after: GitRepoSummary | undefined,
-    isAfterCommit: boolean,
+    sent: Sent,
   ) => Told | null | Promise<Told | null>
   /** Returns buttons for the next step. Called when the command is done. */
   actions?: () => Toast['actions']
@@ -72,6 +84,8 @@ function findRemedies(
   reason: FailureReason | undefined,
   ways: Record<'again' | 'bringBack' | 'keep' | 'drop' | 'merge' | 'sync', CommandRemedy['run']>,
 ): CommandRemedy[] {
+  // The buttons that name the remotes are the only way on.
+  if (reason === 'whichRemote') return []
   if (reason === 'takenBack' || reason === 'takenBackBelow')
     return [{ label: 'Bring them back', run: ways.bringBack }]
   if (reason === 'settledMerge') return [{ label: 'Pull without rebase', run: ways.merge }]
@@ -134,29 +148,41 @@ export interface GitActions {
   /** Resolves to whether commits were transferred. For automations it is also true if there was nothing to transfer. */
   pull: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   pullWithRebase: (projectId: string, how?: ExchangeHow) => Promise<boolean>
-  push: (projectId: string) => Promise<boolean>
-  pushWorktree: (projectId: string, path: string, how?: ExchangeHow) => Promise<boolean>
-  pullWorktree: (
-    projectId: string,
-    path: string,
-    how?: ExchangeHow & { withRebase?: boolean },
-  ) => Promise<boolean>
-  sync: (projectId: string, branch?: string | null) => Promise<boolean>
-  syncWorktree: (projectId: string, path: string) => Promise<boolean>
-  fetch: (projectId: string) => Promise<boolean>
-}
-
-const WORKTREE_EXCHANGES = {
-  pull: { name: 'Pull', icon: 'download' },
-  push: { name: 'Push', icon: 'upload' },
+  push: (projectId: string, how?: ExchangeHow) => Promise<boolean>
+  sync: (projectId: string, how?: ExchangeHow) => Promise<boolean>
+  fetch: (projectId: string, how?: Pick<ExchangeHow, 'worktreePath'>) => Promise<boolean>
 }
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
   const { tell, tellLatest, tellConflicts } = useGitOutcomeToasts()
-  const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
-  const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
-  const pathOf = (id: string) => store.getProjectById(id)?.path ?? ''
+  const checkoutOf = (projectId: string, { worktreePath = null }: ExchangeHow = {}): Checkout => ({
+    projectId,
+    worktreePath,
+    path: worktreePath ?? store.getProjectById(projectId)?.path ?? '',
+  })
+  const summaryOf = ({ projectId, worktreePath }: Checkout): GitRepoSummary | undefined =>
+    (worktreePath
+      ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath)
+      : store.getGitRepoSnapshot(projectId)
+    )?.summary
+  /** Reads the state anew. A worktree that no pane has shown yet has none. */
+  const readSummary = async ({ projectId, worktreePath }: Checkout): Promise<GitRepoSummary | undefined> =>
+    (worktreePath
+      ? await store.refreshGitLinkedWorktree(projectId, worktreePath)
+      : await store.refreshGitProject(projectId, { includeBranches: false, includeWorktrees: false })
+    )?.summary
+  /** The branch that the page shows for a checkout. */
+  const shownBranch = (checkout: Checkout): string | null | undefined =>
+    summaryOf(checkout)?.branch ??
+    (checkout.worktreePath
+      ? store.getGitLinkedWorktreeForPath(checkout.worktreePath)?.worktree.branch
+      : undefined)
+  const isAtRemote = ({ projectId, worktreePath }: Checkout) =>
+    worktreePath
+      ? store.state.git.remoteWorktreeKeys.has(linkedWorktreeKey(projectId, worktreePath))
+      : store.state.git.loadingRemoteProjectIds.has(projectId)
+  const nameOf = ({ projectId }: Checkout) => store.getProjectById(projectId)?.name ?? 'project'
   const { fetchGitProject, pullGitProject, pullGitProjectRebase, pushGitProject, syncGitProject } = store
   const FETCH: RemoteCommand = { name: 'Fetch', icon: 'download', send: fetchGitProject }
   const PULL: RemoteCommand = { name: 'Pull', icon: 'download', send: pullGitProject, takesIn: 'merge' }
@@ -178,41 +204,47 @@ export function useGitActions(): GitActions {
    * If an agent is busy in the folder, returns 'waits': the backend then fetches commits but doesn't merge them, and the person
    * is asked first.
    */
-  const newsFor = (projectId: string, worktreePath: string | null = null) =>
+  const newsFor = ({ projectId, worktreePath }: Checkout) =>
     describeAgentAtWork(projectId, '', worktreePath) ? 'waits' : undefined
 
   /** Whether to ask before contacting the remote, because it is already known that there are commits to merge. */
-  const isKnownToWait = (path: string, summary: GitRepoSummary | undefined, { asked, news }: GitExchange) =>
-    news === 'waits' && !asked && !!summary?.behind && !isDoneByItself() && !hasOrders(path)
+  const isKnownToWait = (checkout: Checkout, { asked, news }: GitExchange) =>
+    news === 'waits' &&
+    !asked &&
+    !!summaryOf(checkout)?.behind &&
+    !isDoneByItself() &&
+    !hasOrders(checkout.path)
 
   /**
    * Asks before a command takes in commits that are already known, if an agent works on the same files. Returns how the command is
    * to be sent, or null if the person says no.
    */
   async function agreeFirst(
-    projectId: string,
+    checkout: Checkout,
     { takesIn }: RemoteCommand,
     how: ExchangeHow,
   ): Promise<ExchangeHow | null> {
-    const path = pathOf(projectId)
-    const before = summaryOf(projectId)
-    const { branch = before?.branch, bringsBack, withMerge, asked, news = newsFor(projectId) } = how
-    const agreed = { branch, bringsBack, withMerge, asked, news }
-    const isBusy = store.state.git.loadingRemoteProjectIds.has(projectId)
-    if (!takesIn || isBusy || !isKnownToWait(path, before, agreed)) return agreed
-    if (!(await askOnce(path, () => mayTakeIn(projectId, null, takesIn === 'rebase')))) return null
-    return { ...agreed, asked: before?.behind }
+    const { path, projectId, worktreePath } = checkout
+    const { branch = shownBranch(checkout), bringsBack, withMerge, asked, news = newsFor(checkout) } = how
+    const agreed = { branch, worktreePath, bringsBack, withMerge, asked, news }
+    if (!takesIn || isAtRemote(checkout) || !isKnownToWait(checkout, agreed)) return agreed
+    if (!(await askOnce(path, () => mayTakeIn(projectId, worktreePath, takesIn === 'rebase')))) return null
+    return { ...agreed, asked: summaryOf(checkout)?.behind }
   }
   /** Sends a command once all queued ones are done. The outcome is null if the person stops it before. */
-  async function sendOnce(projectId: string, { name, send }: RemoteCommand, how: ExchangeHow): Promise<Sent> {
-    const path = pathOf(projectId)
-    const { committingProjectIds, loadingRemoteProjectIds } = store.state.git
-    const before = summaryOf(projectId)
-    const isAfterCommit = committingProjectIds.has(projectId) || hasOrders(path)
-    const isBusy = loadingRemoteProjectIds.has(projectId)
-    const wait = offerRemoteStop(projectId, name)
+  async function sendOnce(
+    checkout: Checkout,
+    { name, send }: RemoteCommand,
+    how: ExchangeHow,
+  ): Promise<Sent> {
+    const { path, projectId, worktreePath } = checkout
+    const isCommitting = !worktreePath && store.state.git.committingProjectIds.has(projectId)
+    const isAfterCommit = isCommitting || hasOrders(path)
+    const isBusy = isAtRemote(checkout)
+    const wait = offerRemoteStop(projectId, name, () => path)
     // If the same command is running already, that one reports its own end.
     const end = isBusy ? () => {} : followCommand(path, name)
+    const before = summaryOf(checkout) ?? (await readSummary(checkout))
     await untilDone(path)
     const sent = { before, isAfterCommit, isStopped: wait.isStopped, end }
     if (wait.isStopped()) {
@@ -223,17 +255,15 @@ export function useGitActions(): GitActions {
     return { ...sent, outcome: await send(projectId, { silent: true, ...how }).finally(wait.end) }
   }
   /** Finds out how a command has ended. The repository may be in the middle of a merge, although the command failed or was stopped. */
-  async function findEnd(projectId: string, { before, isStopped, outcome }: Sent): Promise<RemoteEnd> {
+  async function findEnd(checkout: Checkout, { before, isStopped, outcome }: Sent): Promise<RemoteEnd> {
     if (!outcome) return { kind: 'neverSent' }
     if (outcome.status !== 'failed') return { kind: outcome.status }
     const hasConflicts = outcome.reason === 'conflicts'
     // If there are conflicts, the repository is read again, because the stored state may be outdated while other commands run.
-    const snapshot = hasConflicts
-      ? await store.refreshGitProject(projectId, { includeBranches: false, includeWorktrees: false })
-      : store.getGitRepoSnapshot(projectId)
-    const operation = before?.operation ? null : snapshot?.summary.operation
+    const summary = hasConflicts ? await readSummary(checkout) : summaryOf(checkout)
+    const operation = before?.operation ? null : summary?.operation
     // Although the command was stopped, a merge may still be in progress: aborting it would have lost changes.
-    if (isStopped() && !operation) return { kind: 'stopped' }
+    if ((isStopped() || outcome.reason === 'stopped') && !operation) return { kind: 'stopped' }
     if (operation && (hasConflicts || operation.conflictedPaths.length))
       return { kind: 'conflicts', operation }
     return { kind: 'failed', failure: outcome }
@@ -242,35 +272,36 @@ export function useGitActions(): GitActions {
    * Runs a command for the remote, and reports what changed. For that it compares the repository before and after, as earlier
    * counts may be outdated.
    */
-  async function runRemote(projectId: string, command: RemoteCommand, texts: RemoteTexts): Promise<boolean> {
+  async function runRemote(checkout: Checkout, command: RemoteCommand, texts: RemoteTexts): Promise<boolean> {
+    const { projectId, worktreePath } = checkout
     const isByItself = isDoneByItself()
-    const how = await agreeFirst(projectId, command, texts)
+    const how = await agreeFirst(checkout, command, texts)
     if (!how) return false
-    const sent = await sendOnce(projectId, command, how)
+    const sent = await sendOnce(checkout, command, how)
     const { outcome } = sent
     const hasNews = outcome?.status === 'failed' && outcome.reason === 'newsWaits'
-    if (!hasNews) return await tellEnd(projectId, command, texts, how, sent, isByItself)
+    if (!hasNews) return await tellEnd(checkout, command, texts, how, sent, isByItself)
     const goOn = async () => {
       const known = { ...how, news: 'known' } as const
-      return tellEnd(projectId, command, texts, known, await sendOnce(projectId, command, known), isByItself)
+      return tellEnd(checkout, command, texts, known, await sendOnce(checkout, command, known), isByItself)
     }
     if (isByItself) {
       // An automation can't be asked. Its pull fails if there are conflicts.
-      if (!(await canTakeIn(projectId)))
-        return await tellEnd(projectId, command, texts, how, sent, isByItself)
+      if (!(await canTakeIn(projectId, worktreePath)))
+        return await tellEnd(checkout, command, texts, how, sent, isByItself)
       sent.end(null)
       return await goOn()
     }
     sent.end(null)
     // A person who has already agreed to the merge is only asked again if the commits added since then cause conflicts.
     const isSure =
-      (how.asked && (await canTakeIn(projectId))) ||
-      (await mayTakeIn(projectId, null, command.takesIn === 'rebase'))
+      (how.asked && (await canTakeIn(projectId, worktreePath))) ||
+      (await mayTakeIn(projectId, worktreePath, command.takesIn === 'rebase'))
     return isSure ? await goOn() : false
   }
   /** Reports how a command has ended. Resolves to whether it did what was asked. */
   async function tellEnd(
-    projectId: string,
+    checkout: Checkout,
     command: RemoteCommand,
     texts: RemoteTexts,
     { branch }: ExchangeHow,
@@ -278,25 +309,26 @@ export function useGitActions(): GitActions {
     isByItself: boolean,
   ): Promise<boolean> {
     const { icon, name, sends, takesIn } = command
-    const path = pathOf(projectId)
+    const { path, projectId, worktreePath } = checkout
     // The toast names the project, because another project may be shown by the time the command ends.
     const ofProject = (text: string) =>
-      store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
-    const end = await findEnd(projectId, sent)
+      store.state.data.projects.length > 1 ? `${nameOf(checkout)}: ${text}` : text
+    const end = await findEnd(checkout, sent)
     if (end.kind === 'failed') {
       const { failure } = end
       const again = (how?: ExchangeHow) =>
-        runRemote(projectId, command, { ...texts, branch, asked: undefined, news: undefined, ...how })
+        runRemote(checkout, command, { ...texts, branch, asked: undefined, news: undefined, ...how })
+      const here = { branch, worktreePath }
       const pullAgain = takesIn === 'rebase' ? actions.pullWithRebase : actions.pull
       const remedies = [
         ...(await offerRemotes(failure.reason, path, branch, () => again())),
         ...findRemedies(failure.reason, {
           again: () => again(),
-          bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
+          bringBack: () => pullAgain(projectId, { bringsBack: true, ...here }),
           keep: () => again({ bringsBack: true }),
-          drop: () => actions.pullWithRebase(projectId, { branch }),
-          merge: () => actions.pull(projectId, { branch, withMerge: true }),
-          sync: () => actions.sync(projectId, branch),
+          drop: () => actions.pullWithRebase(projectId, here),
+          merge: () => actions.pull(projectId, { withMerge: true, ...here }),
+          sync: () => actions.sync(projectId, here),
         }),
       ]
       sent.end(failure.reason === 'unanswered' ? null : failure, remedies)
@@ -305,23 +337,26 @@ export function useGitActions(): GitActions {
     }
     sent.end(null)
     // Conflicts aren't reported as a failure, because the pane shows them.
-    if (end.kind === 'conflicts')
+    if (end.kind === 'conflicts' && worktreePath)
+      tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
+    else if (end.kind === 'conflicts')
       tellConflicts(projectId, end.operation.kind === 'rebase' ? 'Rebase' : 'Merge', end.operation)
-    if (end.kind === 'stopped' && sends) tell('neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
-    if (end.kind === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
-      tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
+    if (end.kind === 'stopped' && sends)
+      tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
+    if (end.kind === 'unsent' && isAtRemote(checkout)) {
+      tell('neutral', icon, `${name} not started`, `${nameOf(checkout)} still waits for its remote.`)
       tellRemoteFirst(path)
     }
     if (end.kind !== 'done') return false
-    const { before, isAfterCommit } = sent
-    const after = summaryOf(projectId)
-    const done = await texts.done(before, after, isAfterCommit)
+    const { before } = sent
+    const after = summaryOf(checkout)
+    const done = await texts.done(before, after, sent)
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
     // A push changes no files. Files that changed at the same time aren't its result.
     const hasNewFiles = (takesIn || !sends) && hasMoved(before, after)
-    const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
+    const description = hasNewFiles ? addAgentAtWork(projectId, told, worktreePath) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null || isByItself
@@ -338,46 +373,6 @@ export function useGitActions(): GitActions {
     if (reason === 'unanswered') tellLatest(path, 'warning', icon, withoutAnswer(failed), message)
     else tellLatest(path, 'error', icon, failed, message, toActions(remedies), failure)
   }
-  /** Runs a command in a linked worktree, and reports the result. Resolves to whether the command succeeded. */
-  async function runInWorktree(
-    [projectId, path]: readonly [projectId: string, path: string],
-    exchange: keyof typeof WORKTREE_EXCHANGES,
-    run: () => Promise<boolean>,
-    again: (how?: ExchangeHow) => unknown,
-  ): Promise<boolean> {
-    const { icon, name } = WORKTREE_EXCHANGES[exchange]
-    const end = followCommand(path, name)
-    try {
-      await untilDone(path)
-      const isDone = await run()
-      end(null)
-      return isDone
-    } catch (error) {
-      const failure = toFailure(error)
-      const { reason } = failure
-      const isStopped = reason === 'stopped'
-      // Conflicts are shown by the pane, so they aren't reported here. A retry would be refused.
-      const isPaused = reason === 'conflicts'
-      const { branch } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
-      const forks = await offerRemotes(reason, path, branch, () => again())
-      const ways = findRemedies(reason, {
-        again: () => again(),
-        bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
-        keep: () => again({ bringsBack: true }),
-        drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
-        merge: () => actions.pullWorktree(projectId, path, { withMerge: true }),
-        sync: () => actions.syncWorktree(projectId, path),
-      })
-      const remedies = [...forks, ...ways]
-      end(reason === 'unanswered' || isStopped || isPaused ? null : failure, remedies)
-      if (isStopped) {
-        if (exchange === 'push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
-      } else if (isPaused)
-        tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
-      else tellFailed(path, icon, name, failure, remedies)
-      return false
-    }
-  }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
     summary?.upstream?.split('/')[0] ?? 'origin'
@@ -386,8 +381,10 @@ export function useGitActions(): GitActions {
     !!before?.upstream && after?.branch === before.branch && after.upstream !== before.upstream
   const branchOf = (summary?: GitRepoSummary) => (summary?.branch ? branchLabel(summary.branch) : 'HEAD')
   /** Counts the commits that were pushed. Commits made just before the push are included, those made after it aren't. */
-  function countPushed(projectId: string, before: GitRepoSummary): number {
-    const { recentCommits = [], summary } = store.getGitRepoSnapshot(projectId) ?? {}
+  function countPushed(checkout: Checkout, before: GitRepoSummary): number {
+    const { projectId, worktreePath } = checkout
+    const summary = summaryOf(checkout)
+    const { recentCommits = [] } = (!worktreePath && store.getGitRepoSnapshot(projectId)) || {}
     if (summary?.branch !== before.branch) return before.ahead
     const late = recentCommits.findIndex(({ sha }) => sha === before.headSha)
     return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
@@ -410,18 +407,21 @@ export function useGitActions(): GitActions {
     return { title: `Pushed to ${remote || remoteOf(after)}`, description }
   }
 
-  function push(projectId: string, branch = summaryOf(projectId)?.branch): Promise<boolean> {
-    const path = store.getProjectById(projectId)?.path
+  function push(projectId: string, how: ExchangeHow = {}): Promise<boolean> {
+    const checkout = checkoutOf(projectId, how)
+    const { path } = checkout
+    const { branch = shownBranch(checkout) } = how
     if (path && branch) void askBranchPullRequest(projectId, path, branch)
-    return runRemote(projectId, PUSH, {
+    return runRemote(checkout, PUSH, {
+      ...how,
       branch,
       nothing: {
         title: 'Nothing to push',
-        description: `${nameOf(projectId)} is already in sync with ${remoteOf(summaryOf(projectId))}.`,
+        description: `${nameOf(checkout)} is already in sync with ${remoteOf(summaryOf(checkout))}.`,
       },
       done(before, after) {
-        if (before?.pullRequestPush) return describePushed(path ?? '', before, after, '')
-        const count = before ? countPushed(projectId, before) : 0
+        if (before?.pullRequestPush) return describePushed(path, before, after, '')
+        const count = before ? countPushed(checkout, before) : 0
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
         // The message uses the branch's full name, which others see at the remote.
@@ -430,7 +430,7 @@ export function useGitActions(): GitActions {
         const what = isNew
           ? `Published ${(before ?? after)?.branch ?? 'HEAD'}`
           : `${pluralizeCount(count, 'commit')} pushed from ${branchOf(before)}`
-        return describePushed(path ?? '', before, after, `${what}.${left}`)
+        return describePushed(path, before, after, `${what}.${left}`)
       },
       actions: () =>
         canCreateEnvPullRequest(store.state, projectId, { branch: branch ?? null })
@@ -446,9 +446,9 @@ export function useGitActions(): GitActions {
     })
   }
 
-  const upToDate = (projectId: string, verb: string): Told => ({
+  const upToDate = (checkout: Checkout, verb: string): Told => ({
     title: 'Already up to date',
-    description: `${nameOf(projectId)} has no remote commits to ${verb}.`,
+    description: `${nameOf(checkout)} has no remote commits to ${verb}.`,
   })
   const actions: GitActions = {
     async initRepository(projectId: string): Promise<void> {
@@ -459,9 +459,9 @@ export function useGitActions(): GitActions {
       }
     },
     pull: (projectId, how) =>
-      runRemote(projectId, PULL, {
+      runRemote(checkoutOf(projectId, how), PULL, {
         ...how,
-        nothing: upToDate(projectId, 'pull'),
+        nothing: upToDate(checkoutOf(projectId, how), 'pull'),
         done: (before, after) =>
           hasMoved(before, after)
             ? {
@@ -473,9 +473,9 @@ export function useGitActions(): GitActions {
             : null,
       }),
     pullWithRebase: (projectId, how) =>
-      runRemote(projectId, PULL_REBASE, {
+      runRemote(checkoutOf(projectId, how), PULL_REBASE, {
         ...how,
-        nothing: upToDate(projectId, 'replay'),
+        nothing: upToDate(checkoutOf(projectId, how), 'replay'),
         done: (before, after) =>
           hasMoved(before, after)
             ? {
@@ -484,84 +484,22 @@ export function useGitActions(): GitActions {
               }
             : null,
       }),
-    push: projectId => push(projectId),
-    async pushWorktree(projectId, path, given) {
-      const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
-      const before = summaryNow()
-      const { ahead = 0, branch, upstream } = before ?? {}
-      const how: ExchangeHow = {
-        branch: branch ?? store.getGitLinkedWorktreeForPath(path)?.worktree.branch,
-        ...given,
-      }
-      const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
-      const again = (options = how) => actions.pushWorktree(projectId, path, options)
-      if (!(await runInWorktree([projectId, path], 'push', push, again))) return false
-      const after = summaryNow()
-      const isNew = !upstream || isPublishedAnew(before, after)
-      const left = isNew ? describeLeftBehind(upstream, store.getGitRepoSnapshot(projectId)?.branches) : ''
-      const what = isNew ? `Published ${branch}` : `${pluralizeCount(ahead, 'commit')} pushed from ${branch}`
-      // After a push from the command palette, the number of pushed commits is unknown, because the worktree's state wasn't read
-      // before.
-      const text = before ? `${what}.${left}` : `The remote has all commits of ${branchOf(after)}.`
-      const { title, description } =
-        before && !isNew && !ahead
-          ? { title: 'Nothing to push', description: `${branch} is already in sync with ${remoteOf(after)}.` }
-          : await describePushed(path, before, after, text)
-      tellLatest(path, 'success', 'upload', title, description)
-      return true
-    },
-    async pullWorktree(projectId, path, how = {}) {
-      const { branch, news = newsFor(projectId, path), ...others } = how
-      const known = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
-      if (isKnownToWait(path, known, { ...how, news })) {
-        if (!(await askOnce(path, () => mayTakeIn(projectId, path, !!how.withRebase)))) return false
-        return await actions.pullWorktree(projectId, path, {
-          ...how,
-          branch: branch ?? known?.branch,
-          asked: known?.behind,
-        })
-      }
-      const options = { rethrow: true, ...others, branch, news }
-      let waits = false
-      const pull = () =>
-        store.pullGitWorktree(projectId, path, options).catch((error: unknown) => {
-          if (reasonOf(error) !== 'newsWaits') throw error
-          waits = true
-          return false
-        })
-      const again = (options: typeof how = { ...how, asked: undefined, news: undefined }) =>
-        actions.pullWorktree(projectId, path, options)
-      if (!(await runInWorktree([projectId, path], 'pull', pull, again))) {
-        // The branch about which the person is asked. Another one may be checked out before the answer.
-        const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
-        const isSure =
-          waits &&
-          ((how.asked && (await canTakeIn(projectId, path))) ||
-            (await mayTakeIn(projectId, path, !!how.withRebase)))
-        if (!isSure) return false
-        return await again({ ...how, branch: asked, news: 'known' })
-      }
-      const summary = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
-      const title = `Pulled from ${remoteOf(summary)}`
-      tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)
-      return true
-    },
-    syncWorktree: async (projectId, path) =>
-      (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path)),
-    sync(projectId, branch) {
-      const summary = summaryOf(projectId)
+    push,
+    sync(projectId, how = {}) {
+      const checkout = checkoutOf(projectId, how)
+      const summary = summaryOf(checkout)
       // A sync doesn't push a branch that was never published. A fetch reports that, and offers to publish the branch.
-      if (summary?.branch && summary.upstream === null) return actions.fetch(projectId)
-      return runRemote(projectId, SYNC, {
-        branch,
+      if (summary?.branch && summary.upstream === null) return actions.fetch(projectId, how)
+      return runRemote(checkout, SYNC, {
+        ...how,
         nothing: {
           title: 'Already in sync',
-          description: `${nameOf(projectId)} has no commits to pull or push.`,
+          description: `${nameOf(checkout)} has no commits to pull or push.`,
         },
-        done(before, after, isAfterCommit) {
-          const { ahead = 0, behind = 0 } = before ?? {}
+        done(before, after, { isAfterCommit, outcome }) {
+          const { behind = 0 } = before ?? {}
           const isMoved = hasMoved(before, after)
-          const pushed = ahead + Number(isAfterCommit && isMoved)
+          const pushed = (outcome?.status === 'done' && outcome.value?.pushed) || 0
           const isNew = isPublishedAnew(before, after)
           const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
           const left = isNew ? `.${describeLeftBehind(before?.upstream, branches)}` : ''
@@ -578,18 +516,20 @@ export function useGitActions(): GitActions {
         },
       })
     },
-    fetch(projectId: string) {
-      const { branch, pullRequestPush, upstream } = summaryOf(projectId) ?? {}
+    fetch(projectId, { worktreePath } = {}) {
+      const checkout = checkoutOf(projectId, { worktreePath })
+      const { branch, pullRequestPush, upstream } = summaryOf(checkout) ?? {}
       const publish = {
         label: pullRequestPush ? pullPushLabel(pullRequestPush) : 'Publish',
         color: 'neutral',
-        onClick: () => void push(projectId, branch),
+        onClick: () => void push(projectId, { branch, worktreePath }),
       } as const
       const ofPull =
         pullRequestPush === 'blocked'
           ? { description: "This PR is from a fork you can't push to" }
           : { description: 'Its new commits can be taken in from its own pane.', actions: [publish] }
-      return runRemote(projectId, FETCH, {
+      return runRemote(checkout, FETCH, {
+        worktreePath,
         nothing: pullRequestPush
           ? { title: `${branch} belongs to a pull request`, ...ofPull }
           : branch && upstream === null
@@ -601,7 +541,7 @@ export function useGitActions(): GitActions {
             : // The message names the branch, because others may have new commits, which are shown in their rows.
               {
                 title: 'Up to date',
-                description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(projectId))}.`,
+                description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(checkout))}.`,
               },
         done(before, after) {
           const count = Math.max(0, (after?.behind ?? 0) - (before?.behind ?? 0))

@@ -141,9 +141,9 @@ export function useGitCommitActions(): GitCommitActions {
   ): Promise<boolean> {
     const { ahead = 0, upstream } = summary ?? {}
     const isThere = upstream && !ahead
-    const { loadingRemoteProjectIds, pushingWorktreeKeys } = store.state.git
+    const { loadingRemoteProjectIds, remoteWorktreeKeys } = store.state.git
     const isAtRemote = worktreePath
-      ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
+      ? remoteWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
       : loadingRemoteProjectIds.has(id)
     // If a push is running, it may be transferring the last commit right now.
     if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true

@@ -33,7 +33,7 @@ const UNLOCK_KEY = `sh -c '${[
 /** Asks in a terminal for what git writes into each commit. Windows' shells may not find `sh`. */
 const introduce = (): string => {
   const set = 'git config --global'
-  const done = 'Git knows you now. You can commit.'
+  const done = 'Git knows you now. Go back and commit.'
   return getHostPlatform() === 'windows'
     ? `powershell -NoProfile -Command "${set} user.name (Read-Host 'Your name'); ${set} user.email (Read-Host 'Your email address'); '${done}'"`
     : `sh -c '${[

@@ -104,7 +104,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
 
 /** Builds the items of a project. The result is cached until the project's state changes. */
 function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
-  const { initRepository, pullWorktree, pushWorktree } = useGitActions()
+  const { initRepository, pull, push } = useGitActions()
   const { checkoutBranch, deleteBranch } = useGitBranchActions()
   const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
@@ -270,7 +270,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             icon: 'upload',
             words: 'git push remote upload',
             at,
-            run: () => pushWorktree(id, cwd),
+            run: () => push(id, { worktreePath: cwd }),
           },
           {
             key: 'pull-worktree',
@@ -279,7 +279,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             icon: 'download',
             words: 'git pull remote download',
             at,
-            run: () => pullWorktree(id, cwd),
+            run: () => pull(id, { worktreePath: cwd }),
           },
         ]
       : []

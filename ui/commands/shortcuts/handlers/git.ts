@@ -32,8 +32,13 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   }
   const withRemote = (act: (projectId: string) => unknown) => () =>
     !!target.getActivePaneProjectId() && inProject(act)()
-  const pull = withRemote(actions.pull)
-  const push = withRemote(actions.push)
+  /** Runs a command in the worktree whose pane is active, or else in the project's own folder. */
+  const inShownCheckout = (act: typeof actions.pull) => () => {
+    const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
+    if (!projectId || !worktreePath) return withRemote(id => act(id))()
+    void act(projectId, { worktreePath })
+    return true
+  }
   const onOperation = (verb: 'continueOperation' | 'abortOperation') => () => {
     const { projectId, cwd, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
     if (!projectId || !cwd) return false
@@ -81,19 +86,9 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       target.withActivePane(paneId => (toggleGitCommitSplit(store, paneId), true)),
     syncGitRepository: withRemote(actions.sync),
     fetchGitRepository: withRemote(actions.fetch),
-    pullGitRepository() {
-      const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
-      if (!projectId || !worktreePath) return pull()
-      void actions.pullWorktree(projectId, worktreePath)
-      return true
-    },
+    pullGitRepository: inShownCheckout(actions.pull),
     pullGitProjectRebase: withRemote(actions.pullWithRebase),
-    pushGitRepository() {
-      const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
-      if (!projectId || !worktreePath) return push()
-      void actions.pushWorktree(projectId, worktreePath)
-      return true
-    },
+    pushGitRepository: inShownCheckout(actions.push),
     undoLastGitCommit: inCheckout(async (...place) => (await loadOperations()).undoLastCommit(...place)),
     amendLastGitCommit: inCheckout(async (...place) => (await loadOperations()).amendLastCommit(...place)),
     amendLastGitCommitMessage: inCheckout(async (...place) =>

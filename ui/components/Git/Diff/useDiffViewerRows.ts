@@ -66,7 +66,9 @@ const rangesText = ({ visibleRanges }: DiffFileEntry) =>
 /** Creates the rows of the diff. Files without changes keep their rows. */
 export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   const { sections } = input
-  let kept = new Map<string, KeptSection>()
+  let made: readonly KeptSection[] = []
+  let listed: readonly DiffFileEntry[] | undefined
+  let byKey: ReadonlyMap<string, KeptSection> = new Map()
 
   const files = computed(() => input.entries().filter(isFileEntry))
   /** Everything that may concern any file. A new object shows that something has changed. */
@@ -80,20 +82,18 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
     shownDeletedKeys: sections.shownDeletedKeys.value,
     fileCount: files.value.length,
   }))
-  const fileSections = computed(() => {
-    const next = new Map<string, KeptSection>()
+  const fileSections = computed((): readonly KeptSection[] => {
     const states = input.states()
     const { value: now } = view
     const { columns, fileCount, threadsByFile, viewMode } = now
-    for (const entry of files.value) {
+    // A diff may have 100,000 files, which are loaded one after another. So everything that is the same costs next to nothing.
+    const isSameList = files.value === listed
+    if (!isSameList) byKey = new Map(made.map(one => [one.entry.key, one]))
+    made = files.value.map((entry, at) => {
       const { key } = entry
       const state = states.get(key)
-      let known = kept.get(key)
-      // The usual case, as one file after another is loaded.
-      if (known?.entry === entry && known.state === state && known.view === now) {
-        next.set(key, known)
-        continue
-      }
+      let known = isSameList ? made[at] : byKey.get(key)
+      if (known?.entry === entry && known.state === state && known.view === now) return known
       const file = state?.file ?? entry.file
       const threads = threadsByFile?.get(key)
       const unfolded = now.unfoldedLines.get(key)
@@ -128,10 +128,10 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
         const lines = section.body ?? known?.lines ?? null
         known = { entry, state, view: now, section, lines, signature, file, threads, unfolded }
       }
-      next.set(key, { ...known, entry, state, view: now, section: known.section.fit(columns) })
-    }
-    kept = next
-    return next
+      return { ...known, entry, state, view: now, section: known.section.fit(columns) }
+    })
+    listed = files.value
+    return made
   })
 
   /** Creates the row above a file for its separator. At the end of the list, a separator belongs to the previous file. */
@@ -164,47 +164,47 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
     })
   }
 
-  const rows = computed(() => {
+  const rows = computed((before?: DiffRowList) => {
     const entries = input.entries()
     const threads = input.threadsByFile()
+    const ofFiles = fileSections.value
+    let file = 0
     return new DiffRowList(
       entries.map((entry, index) => {
         const separator = separatorRow(entries, index)
         if (separator) return DiffSection.of(separator.fileKey, [separator])
-        const { section } = fileSections.value.get(entry.key)!
+        const { section } = ofFiles[file++]!
         return threads?.get(entry.key)?.size ? sizeThreads(section) : section
       }),
+      before,
     )
   })
   return {
     rows,
     maxLineNumber: computed(() => {
       let most = 0
-      for (const { section } of fileSections.value.values())
+      for (const { section } of fileSections.value)
         most = Math.max(most, section.body?.table.oldCount ?? 0, section.body?.table.newCount ?? 0)
       return most
     }),
     fileKeyAt: index => rows.value.rowAt(index)?.fileKey ?? null,
     listOpened: () =>
-      input
-        .entries()
-        .filter(isFileEntry)
-        .map(entry => {
-          const { key } = entry
-          if (!sections.collapsedKeys.value.has(key)) return fileSections.value.get(key)!.section
-          return buildFileSection({
-            entry,
-            state: input.states().get(key),
-            viewMode: input.viewMode(),
-            collapsed: false,
-            forcedLarge: sections.forcedLargeKeys.value.has(key),
-            shownDeleted: sections.shownDeletedKeys.value.has(key),
-            unfolded: sections.unfolded.value.get(key),
-            before: kept.get(key)?.lines,
-            threads: undefined,
-            fileCount: 1,
-            linesOf: diffLinesOf,
-          })
-        }),
+      fileSections.value.map(({ entry, lines, section, state }) => {
+        const { key } = entry
+        if (!sections.collapsedKeys.value.has(key)) return section
+        return buildFileSection({
+          entry,
+          state,
+          viewMode: input.viewMode(),
+          collapsed: false,
+          forcedLarge: sections.forcedLargeKeys.value.has(key),
+          shownDeleted: sections.shownDeletedKeys.value.has(key),
+          unfolded: sections.unfolded.value.get(key),
+          before: lines,
+          threads: undefined,
+          fileCount: 1,
+          linesOf: diffLinesOf,
+        })
+      }),
   }
 }

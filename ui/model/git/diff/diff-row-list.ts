@@ -6,25 +6,52 @@ export interface DiffHunkStart {
   rowIndex: number
 }
 
+/** Whether the section is a file, and not a separator between files. */
+const isFile = (section: DiffSection) => section.otherAt(0)?.kind === 'fileHeader'
+
 export class DiffRowList {
   readonly length: number
   /** Top of each row in pixels, and one more entry for the total height. */
   readonly offsets: Float64Array
-  readonly fileHeaderIndex: ReadonlyMap<string, number>
-  private readonly starts: number[] = []
+  /** Index of each file's header. */
+  readonly fileHeaderIndex: Pick<ReadonlyMap<string, number>, 'get' | 'has'>
+  private readonly starts: Int32Array
+  /** Position of each file among the sections. */
+  private readonly order: ReadonlyMap<string, number>
 
-  constructor(private readonly sections: readonly DiffSection[]) {
-    const headers = new Map<string, number>()
+  /** `before` is the list that this one replaces. Mostly, only one file was loaded since, and the order stays. */
+  constructor(
+    private readonly sections: readonly DiffSection[],
+    before?: DiffRowList,
+  ) {
+    this.starts = new Int32Array(sections.length)
     let count = 0
-    for (const section of sections) {
-      this.starts.push(count)
-      if (section.otherAt(0)?.kind === 'fileHeader') headers.set(section.fileKey, count)
-      count += section.count
+    for (let i = 0; i < sections.length; i++) {
+      this.starts[i] = count
+      count += sections[i]!.count
     }
     this.length = count
-    this.fileHeaderIndex = headers
+    const order = before?.hasOrderOf(sections) ? before.order : DiffRowList.findOrder(sections)
+    this.order = order
+    this.fileHeaderIndex = {
+      get: key => (order.has(key) ? this.starts[order.get(key)!] : undefined),
+      has: key => order.has(key),
+    }
     this.offsets = new Float64Array(count + 1)
     sections.forEach((section, i) => section.writeOffsets(this.offsets, this.starts[i]!))
+  }
+  private static findOrder(sections: readonly DiffSection[]): ReadonlyMap<string, number> {
+    const order = new Map<string, number>()
+    sections.forEach((section, i) => isFile(section) && order.set(section.fileKey, i))
+    return order
+  }
+  private hasOrderOf(sections: readonly DiffSection[]): boolean {
+    const isSame = (one: DiffSection, other: DiffSection) =>
+      one === other || (one.fileKey === other.fileKey && isFile(one) === isFile(other))
+    return (
+      sections.length === this.sections.length &&
+      sections.every((section, i) => isSame(section, this.sections[i]!))
+    )
   }
   get height(): number {
     return this.offsets[this.length]!
