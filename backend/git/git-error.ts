@@ -127,6 +127,12 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
   const closed = /^error: insufficient permission for adding an object to repository database (.+)$/m.exec(
     output,
   )?.[1]
+  if (closed && process.platform === 'win32')
+    return new GitError(
+      `Git may not write to ${resolve(cwd, closed)}. Check the folder's access rights, and whether Windows Security protects it under "Controlled folder access".`,
+      undefined,
+      output,
+    )
   if (closed)
     return new GitError(
       `Some folders in ${resolve(cwd, closed)} belong to another user, so Git can't write there. If a container or sudo made them, run in a terminal: sudo chown -R "$USER" ${quoteWord(dirname(resolve(cwd, closed)))}`,
