@@ -1,17 +1,9 @@
 import { createHash } from 'node:crypto'
-import {
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { removeFileSync } from '@system/files.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { dataFolder } from '../data-folder.ts'
 import type { GitFolders } from './ask-git.ts'
@@ -114,7 +106,7 @@ function noteRepository(folder: string): string | null {
 /** Writes down that the person trusts the repository to which a folder belongs, or a project outside of any. */
 export function trustRepository(folder: string): void {
   const commonDir = noteRepository(folder)
-  if (commonDir) rmSync(recordOf(commonDir, CLONED), { force: true })
+  if (commonDir) removeFileSync(recordOf(commonDir, CLONED))
   else noteTrust(recordOf(resolveLinks(findProject(folder) ?? folder)), folder)
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
@@ -124,9 +116,10 @@ export function hasMoved(from: string, to: string): boolean {
   // The project may be a subfolder of its repository.
   return dirname(to) !== to && basename(from) === basename(to) && hasMoved(dirname(from), dirname(to))
 }
-/** Keeps the trust in a repository whose folder was moved. */
+/** Keeps the trust in a repository or project whose folder was moved. */
 export function keepTrust(from: string, to: string): void {
   if (hasMoved(from, to)) noteRepository(to)
+  else if (!findCheckout(to) && existsSync(recordOf(to, from))) noteTrust(recordOf(to), to)
 }
 
 /** The text in place of a `.git` in records about a whole repository. */

@@ -1,5 +1,7 @@
 import { nameFew, pluralizeCount } from '@shared/count-text.ts'
+import { fileNameOf } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
+import { isDeviceName } from '@system/places.ts'
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -171,7 +173,10 @@ export async function readUnsavedWork({
   const first = readNoted({ gitDir, root: place }, 'firstFiles')
   const others = new Set(nested.repositories.map(path => `?? ${path}/`))
   const entries = listStatus(status, nested.present).filter(
-    entry => !first.has(entry.slice(3)) && !others.has(entry),
+    entry =>
+      !first.has(entry.slice(3)) &&
+      !others.has(entry) &&
+      !(entry.startsWith('?? ') && isDeviceName(fileNameOf(entry.slice(3)))),
   )
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
