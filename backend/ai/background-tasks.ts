@@ -1,6 +1,6 @@
 import { open, stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AiToolCall } from '@shared/ai/session-records.ts'
+import type { AiToolCall, AiTurnItem } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import { findOpenPlace } from '@system/processes.ts'
@@ -196,6 +196,19 @@ export class BackgroundTasks {
     this.change(tasks => tasks.map(task => (task.id === id ? { ...task, ...news } : task)))
   }
 
+  /** Ends the tool call of a command that has outlasted its turn. Agents don't always report that, and a later turn may be shown. */
+  private endCall(toolCallId: string, success: boolean): void {
+    const end = (item: AiTurnItem): AiTurnItem =>
+      item.kind === 'tool' && item.call.id === toolCallId && item.call.success === null
+        ? { kind: 'tool', call: { ...item.call, success, completedAtMs: Date.now() } }
+        : item
+    this.record.change(view => {
+      const index = view.turns.findLastIndex(({ items }) => items.some(item => end(item) !== item))
+      const turn = view.turns[index]
+      if (turn) view.turns[index] = { ...turn, items: turn.items.map(end) }
+    })
+  }
+
   /** Updates the output shown for running tasks, and marks those that have ended. */
   private async follow(): Promise<void> {
     for (const [id, { end: told, isStopped, output, root }] of this.running) {
@@ -209,6 +222,7 @@ export class BackgroundTasks {
       this.running.delete(id)
       const end = isStopped || !this.mark() ? { state: 'stopped' as const } : (told ?? endIn(outputTail))
       this.update(id, { ...end, endedAtMs: Date.now(), ...(outputTail && { outputTail }) })
+      if (shown?.toolCallId && end.state !== 'stopped') this.endCall(shown.toolCallId, end.state !== 'failed')
       this.onEnd?.()
     }
     if (this.running.size) return
