@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { AiToolCall, AiTurnItem } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { fileNameOf } from '@shared/paths.ts'
-import { findOpenPlace } from '@system/processes.ts'
+import { findOpenPlace, startTicksAt } from '@system/processes.ts'
 import { type RunMark, sendSignal } from '@system/runs.ts'
 import { listRun, type MarkedProcess, readProcess } from '../agents/marked-processes.ts'
 import { toolCommand } from '../agents/tool-texts.ts'
@@ -138,15 +138,13 @@ export class BackgroundTasks {
     if (this.markSeen !== mark.value) this.known.clear()
     this.markSeen = mark.value
     const all = await listRun(mark)
-    const now = readProcess(process.pid)
-    // Linux gives a process's start in hundredths of a second since the machine's boot. This process's own start is known in both
-    // forms, so it is used to convert the time.
-    const ticksAgo = (Date.now() - performance.timeOrigin) / 10
-    const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
+    const began = startTicksAt(startedAtMs - 100)
     const command = toolCommand(input)?.trim()
     // Codex reports a command only after it has started, so the time alone would miss its shell.
-    const isOfCall = ({ script, startTicks }: MarkedProcess) =>
-      startTicks >= began || (!!command && !!script && hasCommand(script, command))
+    const isOfCall = ({ parent, script, startTicks }: MarkedProcess) =>
+      // The agent itself may have started in the same second. It is the only one that this process has started.
+      (startTicks >= began && parent !== process.pid) ||
+      (!!command && !!script && hasCommand(script, command))
     // A server that an earlier command has left running may have started a process at this moment.
     const ofTasks = [...this.running.values()].flatMap(({ root }) => withChildren(root.pid, all))
     const fresh = all.filter(
