@@ -53,7 +53,7 @@ export async function findMainRemote(root: string): Promise<string> {
   if (main) return main
   if (remotes.length)
     throw new GitError(
-      `Several remotes could get this: ${remotes.join(', ')}. Git can be told which one gets all that is new: git config remote.pushDefault NAME`,
+      `Git’s settings don’t say which remote gets new branches and tags: ${remotes.join(' or ')}. To use one for all, run in a terminal: git config remote.pushDefault NAME`,
       'whichRemote',
     )
   throw new GitError(

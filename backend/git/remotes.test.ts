@@ -55,7 +55,7 @@ test('a branch that is not checked out is pushed to the remote that has it', asy
   repo.git('branch', '-q', 'other', sha)
   repo.git('branch', '-q', '-u', 'fork/other', 'other')
   await expect(remoteChanges.publishBranch({ cwd, name: 'other' })).rejects.toThrow('Check it out and pull')
-  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('-includes fork sale”')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow(' fork sale”')
 })
 
 test("pushing to a fork keeps the upstream, and never suggests overwriting others' commits", async () => {

@@ -24,14 +24,15 @@ function start(): void {
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
   return service.handlers[name]!(payload) as CommandResult<N>
 }
-const tool = (name: string, args: object) =>
+const findTool = (name: string) =>
   service
     .createTools(
       () => ({ projectId: 'p', origin: { kind: 'manual' } }),
       createPageTools(ARTIFACT_PAGE_TOOLS, {} as ClientToolCalls),
     )
     .find(one => one.name === name)!
-    .run('thread', args as Record<string, unknown>) as Record<string, never>
+const tool = (name: string, args: object) =>
+  findTool(name).run('thread', args as Record<string, unknown>) as Record<string, never>
 const write = (...ops: ArtifactDataOp[]) => run('artifact_data_write', { id, ops, writer: user })
 const put = (path: string, content: string, baseRevision?: number) =>
   run('write_library_artifact_files', {
@@ -153,6 +154,18 @@ describe('files', () => {
     expect(backend.database.sql.prepare('SELECT count(*) FROM artifact_doc').pluck().get()).toBe(0)
     expect(events.at(-1)).toMatchObject(['library:artifacts-changed', { id, kind: 'deleted' }])
   })
+})
+
+it('an agent asks before it deletes what others have written, also one by one', () => {
+  for (const docId of ['a', 'b']) write({ op: 'set', collection: 'todos', id: docId, data: {} })
+  tool('artifact_data', { id, action: 'set', collection: 'todos', docId: 'own', data: {} })
+  const question = (args: object) =>
+    findTool('artifact_data').questionFor!('thread', { id, collection: 'todos', ...args })
+  expect(question({ action: 'delete', docId: 'own' })).toBeUndefined()
+  expect(question({ action: 'delete', docId: 'a' })).toBe('Delete 1 entry of the artifact "List"')
+  const ops = ['a', 'b', 'own'].map(docId => ({ op: 'delete', collection: 'todos', id: docId }))
+  expect(question({ action: 'batch', ops })).toBe('Delete 2 entries of the artifact "List"')
+  expect(question({ action: 'clear' })).toBe('Delete all data in "todos" of the artifact "List"')
 })
 
 describe('data', () => {

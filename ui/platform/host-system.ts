@@ -20,6 +20,9 @@ export function getFileManagerName(): string {
   )
 }
 
+/** Whether shells can show their commands as blocks. Those of Windows don't mark where a command begins. */
+export const hasTerminalBlocks = (): boolean => getHostPlatform() !== 'windows'
+
 /** Writes a path that was made in the page, or partly so, as the system does. */
 export const inSystemStyle = (path: string): string =>
   getHostPlatform() === 'windows' ? path.replaceAll('/', '\\') : path

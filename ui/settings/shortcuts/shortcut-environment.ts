@@ -1,5 +1,6 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { hasTerminalBlocks } from '@/platform/host-system.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 import type { ShortcutFeatureGating, ShortcutProfile } from './shortcut-commands.ts'
 
@@ -41,7 +42,7 @@ export function getShortcutFeatureGates(settings: GatingSettings): ShortcutFeatu
     aiRailPane: wide,
     environmentsExplorer: settings.environmentsUi !== 'sidePane',
     environmentsSidePane: settings.environmentsUi !== 'explorer',
-    terminalBlocks: settings.terminalBlocksEnabled,
+    terminalBlocks: settings.terminalBlocksEnabled && hasTerminalBlocks(),
     windowZoom: host?.supportsZoom === true,
     windowFullscreen: host !== null,
     windowReload: host !== null,

@@ -24,7 +24,7 @@ import { createGitStoreContext } from './git-store-context.ts'
 import { createGitOperationControls, type GitOperationControls } from './operation-controls.ts'
 import { createGitRemoteCommands, type GitRemoteCommands } from './remote-commands.ts'
 import { createRepositoryClone, type RepositoryClone } from './repository-clone.ts'
-import { createGitInit, type GitInit } from './repository-init.ts'
+import { createGitInit, type GitInit, readUntrusted } from './repository-init.ts'
 import { createGitStart, createRepositoryReads, type RepositoryReads } from './repository-reads.ts'
 import { createGitStaging, type GitStaging } from './staging.ts'
 import { createGitStashesAndTags, type GitStashesAndTags } from './stashes-and-tags.ts'
@@ -98,6 +98,7 @@ export function createGitArea(
     events: {
       'git:worktree-changed': handleGitWorktreeChanged,
       'git:commit-message-draft': messages.hear,
+      'git:trust-questions': () => readUntrusted(state, reads),
     },
     loads: {
       declare: [() => rewatchGitWorktrees({ refresh: false })],

@@ -51,6 +51,15 @@ export function findUntrustedFolder(
   return cwd && isUntrusted(cwd) ? { project, cwd } : null
 }
 
+/** Reads the projects again that git couldn't read before an answer about trust. Their views show no branch until then. */
+export async function readUntrusted(
+  { data, git }: Pick<AppState, 'data' | 'git'>,
+  { refreshGitProject }: Pick<RepositoryReads, 'refreshGitProject'>,
+): Promise<void> {
+  const waiting = data.projects.filter(({ id }) => git.readFailures[id]?.reason === 'untrusted')
+  await Promise.all(waiting.map(({ id }) => refreshGitProject(id, { silent: true })))
+}
+
 /** Lets git run in these repositories. The views that wait for it hear of the change and are read again. */
 export async function trustGitRepositories(places: readonly ProjectFolder[]): Promise<void> {
   await Promise.all(places.map(({ cwd }) => invokeBackend('trust_git_repository', { cwd })))

@@ -84,6 +84,8 @@ function findRemedies(
   reason: FailureReason | undefined,
   ways: Record<'again' | 'bringBack' | 'keep' | 'drop' | 'merge' | 'sync', CommandRemedy['run']>,
 ): CommandRemedy[] {
+  // The buttons that name the remotes are the only way on.
+  if (reason === 'whichRemote') return []
   if (reason === 'takenBack' || reason === 'takenBackBelow')
     return [{ label: 'Bring them back', run: ways.bringBack }]
   if (reason === 'settledMerge') return [{ label: 'Pull without rebase', run: ways.merge }]

@@ -1,4 +1,5 @@
 // Labels and search words for the settings pages General, Terminal, Git, Workspace templates, Global variables and Disk space.
+import { hasTerminalBlocks } from '@/platform/host-system.ts'
 import { diskSpaceEcosystems } from '../../disk-space-ecosystems.ts'
 import {
   ARTIFACT_OPEN_MODE_OPTIONS,
@@ -110,6 +111,8 @@ export function generalEntries({ isRemoteControlClient }: SettingsSearchContext)
   ]
 }
 
+/** Settings for terminals whose commands are shown as blocks. */
+const OF_BLOCKS = ['terminal.block-terminal', 'terminal.fold-live-line']
 export const terminalEntries = (): SettingsSearchEntry[] => [
   ...entryRows('terminal', 'Output', [
     [
@@ -141,7 +144,7 @@ export const terminalEntries = (): SettingsSearchEntry[] => [
       'Show the last line of folded running commands',
       { keys: ['terminalFoldLiveLine'], keywords: ['collapse', 'output'] },
     ],
-  ]),
+  ]).filter(({ id }) => hasTerminalBlocks() || !OF_BLOCKS.includes(id)),
   ...entryRows('terminal', 'Keyboard', [
     [
       'ctrl-keys',
