@@ -22,7 +22,11 @@ const questions = new Map<string, Question>()
 /** Returns a text that is another one as soon as anything is from which an answer came: a file, or what Orvo was started with. */
 const describe = (files: readonly string[]): string =>
   describeFiles(files) +
-  JSON.stringify(Object.entries(personEnvironment(environmentBeforeShell())).toSorted())
+  JSON.stringify(
+    Object.entries(personEnvironment(environmentBeforeShell())).toSorted(([one], [other]) =>
+      one < other ? -1 : 1,
+    ),
+  )
 
 function ask(folder: string): Question {
   const known = questions.get(folder)

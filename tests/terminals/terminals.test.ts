@@ -309,7 +309,7 @@ test('a script that waits for what its folder loads can be stopped, and never st
     if (paneId === 'closed') await backend.invoke('drop_terminal_pane', { paneId })
     else await backend.invoke('stop_terminal_panes', { paneIds: [paneId] })
     const [after] = await start.catch(() => [])
-    if (paneId === 'stopped') expect(after).toMatchObject({ displayStatus: 'stopped' })
+    expect(after?.displayStatus).toBe(paneId === 'stopped' ? 'stopped' : undefined)
   }
   // Now the folder loads at once. What was waiting for it would start.
   unlinkSync(join(project, 'slow'))

@@ -121,11 +121,11 @@ export interface RenewWorktree {
 export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
   const { root } = repository
-  const [branch, head, target, start] = await Promise.all([
+  const start = readStart(repository)
+  const [branch, head, target] = await Promise.all([
     currentBranch(root),
     requireCommit(root, 'HEAD'),
     commit ?? findNewest(root, targetBranch),
-    readStart(repository),
   ])
   // A branch that the person has made is never moved, because they may rely on where it is.
   if (!branch || !isOwnBranch(branch) || !target || head === target) return null
