@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -23,6 +23,7 @@ const startsInShop = () =>
     .split('\n')
     .filter(line => line.endsWith('/shop')).length
 const START_FILE = `pwd >> ~/starts
+[ ! -r ~/loop ] || . ~/loop
 . "$HOME/.secrets"
 export NODE=$(cat .nvmrc)
 `
@@ -30,6 +31,7 @@ export NODE=$(cat .nvmrc)
 test('the shell is asked once, and again as soon as a file has changed from which its answer came', async () => {
   writeFileSync(join(home, '.bashrc'), START_FILE)
   writeFileSync(join(home, '.secrets'), 'export TOKEN=old')
+  symlinkSync('loop', join(home, 'loop'))
   writeFileSync(join(project, '.nvmrc'), '18')
   const [first, second] = await Promise.all([environmentOf(project), environmentOf(project)])
   expect(first).toMatchObject({ NODE: '18' })

@@ -128,13 +128,18 @@ const toPrepare = new Set<string>()
 export function prepareEnvironment(folder: string): void {
   if (toPrepare.has(folder)) return
   toPrepare.add(folder)
-  preparing = preparing
-    .then(async () => {
-      if (!(await findUntrusted(folder))) await find(folder)
-    })
-    // A program that starts there asks again, and gets the error.
-    .catch(() => {})
-    .finally(() => toPrepare.delete(folder))
+  async function prepare(): Promise<void> {
+    const isKnown = questions.get(folder)?.isOld() === false
+    if (!isKnown && !(await findUntrusted(folder))) await find(folder)
+  }
+  // The others don't wait for a network disk that was lost.
+  void whenAnswering(folder).then(() => {
+    preparing = preparing
+      .then(prepare)
+      // A program that starts there asks again, and gets the error.
+      .catch(() => {})
+      .finally(() => toPrepare.delete(folder))
+  })
 }
 
 /** The git process asks this, so that nobody waits twice for the same answer. */

@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { APP_LINK_SCHEME } from '@shared/app-links.ts'
+import { removeSync } from '@system/files.ts'
 import { applicationData } from '@system/places.ts'
 import { APP_ID } from './runtime/app-identity.ts'
 import { read, write } from './runtime/browser/browser-profile.ts'
@@ -114,5 +115,5 @@ export function removeBrowserLaunchers(): void {
   }[process.platform as 'darwin' | 'win32']
   // The browser puts them into a folder of its own name.
   for (const path of (places ?? []).flatMap(place => [place, ...list(place)]).flatMap(list))
-    if (/\.(app|lnk)$/.test(path) && isOfBrowser(path)) rmSync(path, { recursive: true, force: true })
+    if (/\.(app|lnk)$/.test(path) && isOfBrowser(path)) removeSync(path)
 }

@@ -1,5 +1,5 @@
-import { cpSync, existsSync, readdirSync, rmdirSync, rmSync } from 'node:fs'
-import { moveSync } from '@system/files.ts'
+import { cpSync, existsSync, readdirSync, rmdirSync } from 'node:fs'
+import { moveSync, removeSync } from '@system/files.ts'
 
 type Migration = 'target-exists' | 'no-legacy' | 'moved' | 'copied' | 'failed'
 
@@ -19,7 +19,7 @@ export function copyProfile(legacy: string, target: string): void {
     cpSync(legacy, staging, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true })
     moveSync(staging, target)
   } catch (error) {
-    rmSync(staging, { recursive: true, force: true })
+    removeSync(staging)
     throw error
   }
 }

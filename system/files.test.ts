@@ -1,9 +1,9 @@
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { Dirent, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
-import { move, remove } from './files.ts'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { move, readEntries, readEntriesSync, remove } from './files.ts'
 
 vi.mock('node:fs/promises', async importOriginal => {
   const real = await importOriginal<{ rename: typeof rename }>()
@@ -29,4 +29,16 @@ test.each([
   expect(existsSync(join(folder, 'there'))).toBe(isRenamed)
   await remove(folder)
   expect(existsSync(folder)).toBe(false)
+})
+
+test('a folder that OneDrive keeps is one on Windows', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-files-'))
+  onTestFinished(() => remove(folder))
+  mkdirSync(join(folder, 'shop'))
+  vi.spyOn(Dirent.prototype, 'isDirectory').mockReturnValue(false)
+  vi.spyOn(Dirent.prototype, 'isSymbolicLink').mockReturnValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
+  become('win32')
+  for (const [entry] of [await readEntries(folder), readEntriesSync(folder)])
+    expect([entry?.name, entry?.isDirectory()]).toEqual(['shop', true])
 })

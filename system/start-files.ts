@@ -73,25 +73,30 @@ function watchedByDirenv({ DIRENV_WATCHES }: Environment): string[] {
   }
 }
 
-/** Adds a start-up file, or what a folder of them holds, with the files that it reads, and those that they read. */
-function addNamed(file: string, env: Environment, found: Set<string>, limit: number): void {
+/** Lists what a folder holds, or the files that a start-up file reads. */
+function listNamed(file: string, env: Environment): string[] {
+  const info = statSync(file)
+  if (info.isDirectory()) return readdirSync(file).map(name => join(file, name))
+  if (!info.isFile() || info.size > MAX_BYTES) return []
+  const paths = [...readFileSync(file, 'utf8').matchAll(READS)].map(([, path]) => expand(path!, env))
+  return (
+    paths
+      // A pattern such as `conf.d/*.sh` stands for what is in the folder.
+      .map(path => (/[*?[]/.test(basename(path)) ? dirname(path) : path))
+      .filter(path => isAbsolute(path) && !/[*?[]/.test(path) && !/^\/(dev|proc)\//.test(path))
+  )
+}
+/** Adds a start-up file or a folder of them, with the files that they name, and those that these name. */
+function addNamed(file: string, env: Environment, found: Set<string>, limit: number, isInside = false): void {
   if (found.size > limit || found.has(file)) return
   found.add(file)
-  const info = statSync(file, { throwIfNoEntry: false })
-  if (info?.isDirectory()) {
-    for (const entry of readdirSync(file, { withFileTypes: true })) {
-      const path = join(file, entry.name)
-      if (entry.isDirectory()) found.add(path)
-      else addNamed(path, env, found, limit)
-    }
-  }
-  if (!info?.isFile() || info.size > MAX_BYTES) return
-  for (const [, path] of readFileSync(file, 'utf8').matchAll(READS)) {
-    const full = expand(path!, env)
-    // A pattern such as `conf.d/*.sh` stands for what is in the folder.
-    const named = /[*?[]/.test(basename(full)) ? dirname(full) : full
-    if (isAbsolute(named) && !/[*?[]/.test(named) && !/^\/(dev|proc)\//.test(named))
-      addNamed(named, env, found, limit)
+  try {
+    const isFolder = statSync(file).isDirectory()
+    // What is in a folder of such a folder doesn't count, as in that of an installed version.
+    if (isFolder && isInside) return
+    for (const path of listNamed(file, env)) addNamed(path, env, found, limit, isFolder)
+  } catch {
+    // It may appear later, or become readable.
   }
 }
 

@@ -58,7 +58,8 @@ test("nothing is built while a window is open, but a crashed one doesn't prevent
 
 test('a folder in which the build would fail is named before anything is installed', () => {
   const folder = join(dist, 'C#')
-  cpSync(import.meta.dirname, join(folder, 'tools'), { recursive: true })
+  for (const name of ['tools', 'system'])
+    cpSync(join(import.meta.dirname, '..', name), join(folder, name), { recursive: true })
   writeFileSync(join(folder, 'package-lock.json'), '{}')
   const { status, stderr, stdout } = spawnSync(process.execPath, ['tools/build.mjs'], {
     cwd: folder,

@@ -1,7 +1,8 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as letOthersRun } from 'node:timers/promises'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { removeFileSync } from '@system/files.ts'
 import type { Backend } from '../service.ts'
 
 /** Name that `storeAttachments` gives to a file. */
@@ -39,5 +40,5 @@ export async function prepareAttachmentRemoval(
     // The threads may have hundreds of megabytes.
     await letOthersRun()
   }
-  return () => own.forEach(name => rmSync(place(name), { force: true }))
+  return () => own.forEach(name => removeFileSync(place(name)))
 }

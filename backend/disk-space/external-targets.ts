@@ -1,8 +1,8 @@
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { isAbsolute, join } from 'node:path'
+import { isAbsolute, join, parse } from 'node:path'
 import { inRealFolder } from '@system/places.ts'
-import { formsOfPattern, matchesPattern } from '../folders/matches-pattern.ts'
+import { formsOfPattern, matchesPattern, withSlashes } from '../folders/matches-pattern.ts'
 import { type Measure, measureFolder } from './measure-folder.ts'
 
 /** Places in which build output is usually found outside of projects. */
@@ -12,7 +12,8 @@ const hasSigns = (part: string) => /[*?]/.test(part)
 /** Returns the folders that match a pattern. "**" isn't supported, because it would search through whole trees of folders. */
 function expand(pattern: string): string[] {
   if (!isAbsolute(pattern) || pattern.includes('**')) return []
-  return pattern
+  const { root } = parse(pattern)
+  return withSlashes(pattern.slice(root.length))
     .split('/')
     .filter(Boolean)
     .reduce<string[]>(
@@ -27,12 +28,12 @@ function expand(pattern: string): string[] {
             return []
           }
         }),
-      ['/'],
+      [root],
     )
 }
 /** Tells if the person has allowed to clean a folder, by its path or by a pattern. */
 export function fitsPattern(path: string, pattern: string): boolean {
-  const names = path.split('/').filter(Boolean)
+  const names = withSlashes(path).split('/').filter(Boolean)
   return formsOfPattern(pattern.trim()).some(form => {
     const parts = form.split('/').filter(Boolean)
     return (

@@ -86,4 +86,6 @@ export function isWrittenByTools(folder: string): boolean {
 
 /** Tells if the person's own patterns call a folder build output. The patterns are relative to the checkout. */
 export const isCustomOutput = (relativePath: string, patterns: readonly string[]): boolean =>
-  patterns.some(pattern => pattern.trim() !== '' && matchesPattern(relativePath, pattern.replace(/\/+$/, '')))
+  patterns.some(
+    pattern => pattern.trim() !== '' && matchesPattern(relativePath, pattern.replace(/[/\\]+$/, '')),
+  )

@@ -2,6 +2,9 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
 import { inRealFolder, toRealPath } from '@system/places.ts'
 
+/** On Windows, both separators stand between folders, in paths as in patterns. */
+export const withSlashes = (path: string): string => path.replaceAll('\\', '/')
+
 const SIGNS = /[.+^${}()|[\]\\]/g
 
 function toExpression(pattern: string): RegExp {
@@ -10,25 +13,25 @@ function toExpression(pattern: string): RegExp {
     if (part === '*') return '[^/]*'
     return part === '?' ? '[^/]' : part.replace(SIGNS, '\\$&')
   })
-  return new RegExp(`^${parts.join('')}$`)
+  // Windows and macOS take names for the same that differ only in case.
+  return new RegExp(`^${parts.join('')}$`, process.platform === 'linux' ? '' : 'i')
 }
 /** Tells if a path matches a pattern from the settings. "*" stands for any part of a name, and "**" for any folders. */
 export const matchesPattern = (path: string, pattern: string): boolean =>
-  toExpression(pattern).test(path.replaceAll('\\', '/'))
+  toExpression(withSlashes(pattern)).test(withSlashes(path))
 
 /**
  * Returns an absolute pattern as it was written and with the real paths of its folders, because found files are named by those.
  */
-export function formsOfPattern(pattern: string): string[] {
+export function formsOfPattern(given: string): string[] {
+  const pattern = withSlashes(given)
   if (!isAbsolute(pattern)) return [pattern]
   const sign = pattern.search(/[*?]/)
   const folder = sign < 0 ? pattern : pattern.slice(0, pattern.lastIndexOf('/', sign))
   const real = [inRealFolder(folder || '/'), toRealPath(folder || '/')].map(place =>
     place.replace(/^\/$/, ''),
   )
-  return [...new Set([folder, ...real])].map(
-    place => place.replaceAll('\\', '/') + pattern.slice(folder.length),
-  )
+  return [...new Set([folder, ...real])].map(place => withSlashes(place) + pattern.slice(folder.length))
 }
 
 const ANYWHERE = '**/'
@@ -42,17 +45,17 @@ export function createProtection(
   patterns: readonly string[],
 ): (path: string, isWithin?: boolean) => string | null {
   const tests = patterns
-    .map(pattern => pattern.trim().replace(/(?<=.)\/+$/, ''))
+    .map(pattern => pattern.trim().replace(/(?<=.)[/\\]+$/, ''))
     .filter(Boolean)
     .flatMap(pattern =>
-      formsOfPattern(pattern.replace(/^~(?=\/)/, homedir())).map(whole => {
+      formsOfPattern(pattern.replace(/^~(?=[/\\])/, () => homedir())).map(whole => {
         const isAnywhere = !isAbsolute(whole)
         const expression = toExpression(isAnywhere && !whole.startsWith('**') ? ANYWHERE + whole : whole)
         return { pattern, expression, isAnywhere }
       }),
     )
   return (path, isWithin = false) => {
-    const plain = path.replaceAll('\\', '/')
+    const plain = withSlashes(path)
     const isOfPackage = isWithin && IN_PACKAGE.test(plain)
     return (
       tests.find(({ expression, isAnywhere }) => !(isAnywhere && isOfPackage) && expression.test(plain))

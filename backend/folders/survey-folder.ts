@@ -1,15 +1,16 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs'
+import { type Entry, readEntriesSync } from '@system/files.ts'
 
 /** A path. If one of its names isn't UTF-8, it is kept as bytes, because it couldn't be found again as text. */
 export type Place = string | Buffer
 
 export function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
-  const describe = (entry: Dirent | Dirent<Buffer>) => ({
+  const describe = (entry: Entry | Dirent<Buffer>) => ({
     name: entry.name as Place,
     isFolder: entry.isDirectory(),
   })
-  const entries = readdirSync(place, { withFileTypes: true })
-  if (!entries.some(({ name }) => name.includes('\uFFFD'))) return entries.map(describe)
+  const entries = typeof place === 'string' ? readEntriesSync(place) : null
+  if (entries?.every(({ name }) => !name.includes('\uFFFD'))) return entries.map(describe)
   const named = readdirSync(place, { withFileTypes: true, encoding: 'buffer' as never })
   return (named as unknown as Dirent<Buffer>[]).map(describe)
 }

@@ -1,8 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { chmodSync, lstatSync, readdirSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { isHeld, move, moveSync } from '@system/files.ts'
+import { isHeld, move, moveSync, remove } from '@system/files.ts'
 import { quoteWord } from '@system/shells.ts'
 import { findMount } from './folder-use.ts'
 import { surveyFolder, walkFolders } from './survey-folder.ts'
@@ -88,9 +87,8 @@ export async function takeAway(
 
 /** Deletes a folder that was moved away by `takeAway`. Throws if something is mounted in it. */
 export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean }> {
-  const options = { recursive: true, force: true, maxRetries: 3 }
   try {
-    await rm(folder, options)
+    await remove(folder)
     return { hadToUnlock: false }
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
@@ -98,7 +96,7 @@ export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean
     // Some tools write-protect the files that they install. So that protection is removed first.
     const folders = walkFolders(folder, place => chmodSync(place, 0o700))
     while (!folders.next().done);
-    await rm(folder, options)
+    await remove(folder)
     return { hadToUnlock: true }
   }
 }

@@ -1,7 +1,8 @@
 import { isUtf8 } from 'node:buffer'
-import { lstat, readlink, rm } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { removeFile } from '@system/files.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
 import { isMergedWhole } from './reads/attributes.ts'
@@ -187,7 +188,7 @@ export async function resolveConflictFile(
   }
   const file = join(root, path)
   // The conflicted path may be a symbolic link, and writing to it would change the link's target.
-  if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
+  if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await removeFile(file)
   const side = resolution.kind === 'side' ? resolution.side : findSide(now, resolution.content)
   if (resolution.kind === 'manual' && !side) {
     const { encoding, versions } = await readVersions(root, path)
@@ -201,7 +202,7 @@ export async function resolveConflictFile(
     const version = await readStage(root, path, side === 'ours' ? 2 : 3)
     if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])
     // The file doesn't exist on the chosen side, so it is deleted.
-    else await rm(file, { force: true })
+    else await removeFile(file)
   }
   await runGit(root, ['add', '--all', '--', exactPath(path)])
   return (await readWorktree({ cwd: root }))!

@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { randomUUID } from 'node:crypto'
@@ -7,6 +7,7 @@ import { type Failure, toFailure } from '@shared/errors.ts'
 import { getRelativePath } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
+import { removeFile } from '@system/files.ts'
 import { runAlone } from './alone.ts'
 import { findBranchCheckout } from './branch-holders.ts'
 import { findFreeBranch } from './branch-names.ts'
@@ -421,7 +422,7 @@ export async function commitFiles(
     const options = { ...list, env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
     await runGit(root, ['commit', '--quiet', `--file=${message}`, '--only', ...listed], options)
   } finally {
-    await rm(message, { force: true })
+    await removeFile(message)
   }
   // Git leaves the former text of files staged that a hook has formatted. The next commit would bring that text back.
   await runGit(root, ['reset', '--quiet', ...listed], list)

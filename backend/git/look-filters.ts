@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { remove } from '@system/files.ts'
 import { findRepositoryFolder } from './branch-of-folder.ts'
 import { findCommand } from './project-programs.ts'
 
@@ -59,6 +59,6 @@ export async function withLookFilters<Result>(
   try {
     return await look(run, storeIn(folder))
   } finally {
-    await rm(folder, { recursive: true, force: true }).catch(() => {})
+    await remove(folder).catch(() => {})
   }
 }

@@ -1,9 +1,10 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, stat, utimes, writeFile } from 'node:fs/promises'
 import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { remove, removeFile } from '@system/files.ts'
 import type { Repository } from './repository.ts'
 import { type GitError, lockedError } from './git-error.ts'
 
@@ -28,7 +29,7 @@ export async function withOwnIndex<T>(
   try {
     return await work({ GIT_INDEX_FILE: index })
   } finally {
-    await rm(index, { force: true })
+    await removeFile(index)
   }
 }
 
@@ -59,7 +60,7 @@ export async function withOwnObjects<T>(
     await writeFile(join(folder, 'info', 'alternates'), `${objects}\n`)
     return await look({ GIT_OBJECT_DIRECTORY: folder })
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await remove(folder)
   }
 }
 

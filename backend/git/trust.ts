@@ -1,17 +1,9 @@
 import { createHash } from 'node:crypto'
-import {
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { removeFileSync } from '@system/files.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { dataFolder } from '../data-folder.ts'
 import type { GitFolders } from './ask-git.ts'
@@ -114,7 +106,7 @@ function noteRepository(folder: string): string | null {
 /** Writes down that the person trusts the repository to which a folder belongs, or a project outside of any. */
 export function trustRepository(folder: string): void {
   const commonDir = noteRepository(folder)
-  if (commonDir) rmSync(recordOf(commonDir, CLONED), { force: true })
+  if (commonDir) removeFileSync(recordOf(commonDir, CLONED))
   else noteTrust(recordOf(resolveLinks(findProject(folder) ?? folder)), folder)
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */

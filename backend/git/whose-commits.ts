@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { moveSync } from '@system/files.ts'
 import { askGit, askGitAbout, type GitFolders } from './ask-git.ts'
 import { readText } from './branch-of-folder.ts'
 import { isSameAddress, parseRemoteUrl } from './remote-address.ts'
@@ -122,7 +123,7 @@ export function noteOwn(file: string, found: OwnCommits): void {
   // Another process may read the file at any time.
   const draft = `${file}.${process.pid}`
   writeFileSync(draft, JSON.stringify({ ...before, ...found }))
-  renameSync(draft, file)
+  moveSync(draft, file)
 }
 /** With the yes to a repository, the person also trusts the branches and tags that it has by then, but not those of pull requests. */
 async function noteFirst(folders: GitFolders, file: string, settings: Settings): Promise<OwnCommits> {

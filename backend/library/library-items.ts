@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { copyFile, rm } from 'node:fs/promises'
+import { copyFile } from 'node:fs/promises'
 import { dirname, extname, join } from 'node:path'
 import type { ScreenshotDraft } from '@shared/contract/library.ts'
 import type { LibraryItem } from '@shared/contract/workspace.ts'
+import { removeFile } from '@system/files.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { changeAppData, listProjects, putPart, readPart } from '../workspace/app-data.ts'
 
@@ -83,7 +84,7 @@ export function createItemHandlers(backend: Backend): Handlers {
       )
       // Several images in the library may have the same file, so it is only deleted with the last one.
       const used = new Set(kept.map(({ path }) => path))
-      for (const { path } of removed) if (isOurs(path) && !used.has(path)) await rm(path, { force: true })
+      for (const { path } of removed) if (isOurs(path) && !used.has(path)) await removeFile(path)
       return { data, removedCount: removed.length }
     },
   }

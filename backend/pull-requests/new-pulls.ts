@@ -75,11 +75,11 @@ export class NewPulls {
       dirtyPaths: facts.dirtyPaths,
     }
   }
-  async reviewerCandidates(cwd: string): Promise<ForgeUser[]> {
+  async reviewerCandidates(cwd: string, text?: string): Promise<ForgeUser[]> {
     const place = await this.reader.find(cwd)
     if (!place) return []
     const me = (await this.accounts.requireConnection(place.repo)).account.login
-    return (await this.reader.options(place)).reviewers.filter(({ login }) => login !== me)
+    return (await this.reader.options(place, text)).reviewers.filter(({ login }) => login !== me)
   }
   async preview(cwd: string, base: string, head: string) {
     const remote = (await this.reader.find(cwd).catch(() => null))?.repo.remote ?? null

@@ -243,7 +243,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
 
   const around: Handlers = {
     get_pull_request_form_defaults: ({ cwd, head }) => created.defaults(cwd, head),
-    list_pull_request_reviewer_candidates: ({ cwd }) => created.reviewerCandidates(cwd),
+    list_pull_request_reviewer_candidates: ({ cwd, text }) => created.reviewerCandidates(cwd, text),
     get_git_branch_merge_preview: ({ cwd, base, head }) => created.preview(cwd, base, head),
     async create_pull_request({ cwd, draft }) {
       const made = await created.create(cwd, draft)

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readEntries } from '@system/files.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 
 export interface LogoImage {
@@ -76,7 +76,7 @@ async function listLogoPaths(root: string, names: readonly RegExp[]): Promise<st
     const next: string[] = []
     for (const folder of folders) {
       if (left-- <= 0) break
-      const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
+      const entries = await readEntries(join(root, folder)).catch(() => [])
       for (const entry of entries) {
         const path = folder ? `${folder}/${entry.name}` : entry.name
         if (entry.isDirectory() && !FOREIGN.test(entry.name)) next.push(path)

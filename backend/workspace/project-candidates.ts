@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import { readEntries } from '@system/files.ts'
 import { toRealPath } from '@system/places.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import { readPlainFile } from '../read-plain-file.ts'
@@ -44,7 +44,7 @@ async function findRepositories(root: string, refused: string[]): Promise<string
     const looked = folders.slice(0, Math.max(0, left))
     left -= looked.length
     const inner = await inBatches(looked, async folder => {
-      const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+      const entries = await readEntries(folder).catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'EPERM') refused.push(folder)
         return []
       })

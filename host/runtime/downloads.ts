@@ -1,7 +1,8 @@
 import { constants } from 'node:fs'
-import { copyFile, link, mkdir, readFile, rm } from 'node:fs/promises'
+import { copyFile, link, mkdir, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, extname, join } from 'node:path'
+import { remove, removeFile } from '@system/files.ts'
 import type { BrowserSession } from './browser/browser-pipe.ts'
 import type { GuestDownload } from './types.ts'
 
@@ -31,7 +32,7 @@ async function moveIntoDownloads(from: string, name: string): Promise<string> {
         // The file is copied, because the folder is on another disk or its file system doesn't support links.
         return copyFile(from, path, constants.COPYFILE_EXCL)
       })
-      await rm(from, { force: true })
+      await removeFile(from)
       return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
@@ -84,14 +85,14 @@ export class Downloads {
       console.error(`[window] ${download.name} could not be saved:`, (error as Error).message)
       download.state = 'failed'
     }
-    if (download.state === 'failed') await rm(file, { force: true }).catch(() => {})
+    if (download.state === 'failed') await removeFile(file).catch(() => {})
     tell()
   }
 
   /** Called before the first embedded page. Deletes incomplete downloads of earlier runs. */
   prepare(): Promise<unknown> {
     return (this.ready ??= (async () => {
-      await rm(this.folder, { recursive: true, force: true })
+      await remove(this.folder)
       await mkdir(this.folder, { recursive: true, mode: 0o700 })
       await this.root.send('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',

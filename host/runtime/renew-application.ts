@@ -1,6 +1,6 @@
-import { cpSync, existsSync, rmSync } from 'node:fs'
+import { cpSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { moveSync } from '@system/files.ts'
+import { moveSync, removeSync } from '@system/files.ts'
 import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { openPort, startBrowser } from './browser/browser-process.ts'
 import { ShellServer } from './shell-server.ts'
@@ -19,7 +19,7 @@ export async function renewApplication(
   const pages = join(userDataDir, 'Default', 'Storage', 'ext')
   const kept = join(userDataDir, 'kept-pages')
   if (!existsSync(kept) && existsSync(pages)) {
-    rmSync(`${kept}.new`, { recursive: true, force: true })
+    removeSync(`${kept}.new`)
     cpSync(pages, `${kept}.new`, { recursive: true })
     moveSync(`${kept}.new`, kept)
   }
@@ -50,7 +50,7 @@ export async function renewApplication(
   } finally {
     server.close()
     if (existsSync(kept)) {
-      rmSync(pages, { recursive: true, force: true })
+      removeSync(pages)
       moveSync(kept, pages)
     }
   }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -9,6 +9,7 @@ import type {
   ScreenshotCaptureMode,
   ScreenshotCommands,
 } from '@shared/contract/screenshots.ts'
+import { remove, removeFile } from '@system/files.ts'
 import { type AppWindow, askPortalForScreenshot, XDisplay } from '../runtime/index.ts'
 import { encodePng } from './png.ts'
 
@@ -63,7 +64,7 @@ async function takeBySystem(mode: ScreenshotCaptureMode): Promise<Picture> {
     if (!data) throw new Error(NOTHING_TAKEN)
     return { data, width: 0, height: 0 }
   } finally {
-    await rm(path, { force: true })
+    await removeFile(path)
   }
 }
 async function takePicture(mode: ScreenshotCaptureMode): Promise<Picture | null> {
@@ -92,18 +93,18 @@ export function createScreenshotTaker(
   folder: string,
 ): (request: Request, from: AppWindow) => Promise<ScreenshotCapture> {
   // Deletes files of an earlier run.
-  rm(folder, { recursive: true, force: true }).catch(() => {})
+  remove(folder).catch(() => {})
   return async ({ mode, withoutWindow }, from) => {
     const picture = await (withoutWindow ? takeWithout(from, mode) : takePicture(mode))
     if (!picture) throw new Error('This desktop gives no pictures of its screen.')
     const { data, height, width } = picture
-    await rm(folder, { recursive: true, force: true })
+    await remove(folder)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const name = nameOf(new Date())
     const path = join(folder, name)
     await writeFile(path, data, { mode: 0o600 })
     // The page has loaded it by then, and a screenshot may contain secrets.
-    setTimeout(() => rm(path, { force: true }).catch(() => {}), KEPT_MS).unref()
+    setTimeout(() => removeFile(path).catch(() => {}), KEPT_MS).unref()
     return { mode, name, path, width, height }
   }
 }

@@ -188,7 +188,7 @@ export interface PullRequestsCommands {
 
   /** If `head` is empty, the current branch is used. */
   get_pull_request_form_defaults: Command<InProject & { head: string }, PullRequestFormDefaults | null>
-  list_pull_request_reviewer_candidates: Command<InProject, ForgeUser[]>
+  list_pull_request_reviewer_candidates: Command<InProject & { text?: string }, ForgeUser[]>
   get_git_branch_merge_preview: Command<InProject & { base: string; head: string }, BranchMergePreview | null>
   /** Pushes the branch first if the forge lacks its commits. */
   create_pull_request: Command<InProject & { draft: PullRequestCreateDraft }, CreatedPullRequest>

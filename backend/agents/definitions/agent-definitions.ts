@@ -1,9 +1,9 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, relative, resolve } from 'node:path'
-import { moveSync } from '@system/files.ts'
+import { moveSync, removeFileSync } from '@system/files.ts'
 import type {
   AgentDefinition,
   AgentLoadIssue,
@@ -367,20 +367,20 @@ export class AgentDefinitions {
     // Writes to a temporary file first, so that the old one is still intact after a crash.
     const next = `${path}.new`
     // The project may contain a link with this name, and writing would change what it leads to.
-    rmSync(next, { force: true })
+    removeFileSync(next)
     try {
       writeFileSync(next, text, { flag: 'wx' })
       moveSync(next, path)
     } catch (error) {
-      rmSync(next, { force: true })
+      removeFileSync(next)
       throw error
     }
     if (before?.path && before.path !== path)
       try {
-        rmSync(before.path, { force: true })
+        removeFileSync(before.path)
       } catch (error) {
         // The old file can't be removed, so the new one is. Otherwise, the agent would have two files.
-        rmSync(path, { force: true })
+        removeFileSync(path)
         throw error
       }
     this.known.noteFile(id, path)
@@ -398,6 +398,6 @@ export class AgentDefinitions {
   delete(id: string): void {
     const { path, scope } = this.find(id)
     this.requireOwnFolder(scope)
-    rmSync(path!, { force: true })
+    removeFileSync(path!)
   }
 }

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createWriteStream, realpathSync } from 'node:fs'
-import { chmod, mkdir, readdir, rm } from 'node:fs/promises'
+import { chmod, mkdir, readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { move } from '@system/files.ts'
+import { move, remove } from '@system/files.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { archiveEnding, unpack } from '@system/archives.ts'
 import { isProgram } from '@system/programs.ts'
@@ -53,7 +53,7 @@ async function install(agent: Version, way: Archive, signal: AbortSignal): Promi
   const files = join(beside, 'files')
   const program = join(files, way.program)
   try {
-    await rm(beside, { recursive: true, force: true })
+    await remove(beside)
     await mkdir(dirname(program), { recursive: true, mode: 0o700 })
     const ending = archiveEnding(new URL(way.address).pathname)
     if (ending) {
@@ -65,7 +65,7 @@ async function install(agent: Version, way: Archive, signal: AbortSignal): Promi
     if (!isPathInside(realpathSync(program), realpathSync(files)))
       throw new Error('its program lies outside of its folder')
     await chmod(program, 0o755)
-    await rm(place, { recursive: true, force: true })
+    await remove(place)
     await move(files, place)
   } catch (error) {
     // A `TypeError` is how `fetch` reports a connection that failed or broke off.
@@ -74,7 +74,7 @@ async function install(agent: Version, way: Archive, signal: AbortSignal): Promi
     const advice = isOffline ? 'Check the network, then try again' : 'Try again, or choose another agent'
     throw new Error(`${agent.name} could not be fetched: ${reason}. ${advice}.`, { cause: error })
   } finally {
-    await rm(beside, { recursive: true, force: true })
+    await remove(beside)
   }
 }
 
@@ -118,5 +118,5 @@ export async function removeOtherPrograms(used: readonly Omit<Version, 'name'>[]
   for (const name of found)
     if (!kept.has(name) && !underway.has(name.replace(/\.new$/, '')))
       // If a program can't be deleted, for example because it still runs, that is tried again after the next start.
-      await rm(join(root(), name), { recursive: true, force: true }).catch(() => {})
+      await remove(join(root(), name)).catch(() => {})
 }

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, rmSync, statSync, unlinkSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, statSync, unlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AgentScope } from '@shared/agents/agent-definition.ts'
@@ -7,6 +7,7 @@ import { validateSkillName } from '@shared/agents/skill-name.ts'
 import type { NewSkill, Skill } from '@shared/contract/agent-tools.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { fileNameOf, isPathInside } from '@shared/paths.ts'
+import { removeSync } from '@system/files.ts'
 import { toRealPath } from '@system/places.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
 import { requireInside } from '../../resolve-inside.ts'
@@ -130,7 +131,7 @@ export class Skills {
       writeFileSync(path, changeFrontMatter('', { fields: {}, body: '' }, head), { flag: 'wx' })
     } catch (error) {
       // Removes the folder again, because an empty one would block the skill's name.
-      rmSync(dir, { recursive: true, force: true })
+      removeSync(dir)
       throw error
     }
     return this.find(path)
@@ -141,7 +142,7 @@ export class Skills {
     requireInside(this.rootOf(source), this.homeOf(source))
     // If the skill is a link, only the link is removed, and not the folder that it leads to.
     if (isLink(dir)) unlinkSync(dir)
-    else rmSync(dir, { recursive: true })
+    else removeSync(dir)
   }
 
   /**

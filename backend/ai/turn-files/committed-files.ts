@@ -1,7 +1,7 @@
 import { existsSync, lstatSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
+import { readEntries } from '@system/files.ts'
 import { homeFolder, inRealFolder, toRealPath } from '@system/places.ts'
 import { findRepositoryFolder } from '../../git/branch-of-folder.ts'
 import { findCommit, findRepository, writeEmptyTree } from '../../git/repository.ts'
@@ -67,7 +67,7 @@ async function listFiles(root: string): Promise<{ files: string[]; ignored: stri
   const [files, ignored]: string[][] = [[], []]
   const folders = [root]
   for (const folder of folders) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => null)
+    const entries = await readEntries(folder).catch(() => null)
     if (!entries || files!.length + folders.length + entries.length > MAX_FOUND) return null
     for (const entry of entries) {
       const path = join(folder, entry.name)

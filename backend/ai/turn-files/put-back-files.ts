@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { lstatSync } from 'node:fs'
-import { chmod, link, mkdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
+import { chmod, link, mkdir, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { move } from '@system/files.ts'
+import { move, removeFile } from '@system/files.ts'
 import { inRealFolder } from '@system/places.ts'
 import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
@@ -79,10 +79,10 @@ async function takeBack({ target, made, aside, now }: UndoStep, placed: string |
   // If somebody has saved the file since, their version is kept.
   const isOurs = placed === null || readStamp(target) === placed
   if (isOurs && exists(aside)) await move(aside, target)
-  else if (isOurs && placed !== null && now === NO_FILE) await rm(target, { force: true })
+  else if (isOurs && placed !== null && now === NO_FILE) await removeFile(target)
   // Removes both copies. One may be left after the renaming above, because renaming a hard link to another link of the same file
   // does nothing.
-  await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
+  await Promise.all([made, aside].map(copy => removeFile(copy)))
 }
 /**
  * Cleans up after an undo that was interrupted by a crash. Each file then has either its old or its current content, and the
@@ -97,7 +97,7 @@ export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
       const rest = exists(made) ? made : isChanged(step) ? aside : null
       if (rest) await move(rest, target)
     }
-    await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
+    await Promise.all([made, aside].map(copy => removeFile(copy)))
   }
 }
 async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
@@ -157,7 +157,7 @@ export async function putBackFiles(
     note(null)
     throw explain(error)
   }
-  for (const { aside } of steps) await rm(aside, { force: true }).catch(() => {})
+  for (const { aside } of steps) await removeFile(aside).catch(() => {})
   note(null)
   for (const file of files) await removeMadeFolders(file)
 }

@@ -1,6 +1,7 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { readEntries } from '@system/files.ts'
 import { FolderWatch } from '../../watch-folders.ts'
 
 const MAX_FOLDERS = 200
@@ -15,7 +16,7 @@ export function canLinkFolders(settings: Partial<AppSettings>): boolean {
  */
 export async function stampFolder(root: string): Promise<string> {
   const stamps = (await foldersIn(root)).map(async folder => {
-    const entries = await readdir(folder, { withFileTypes: true })
+    const entries = await readEntries(folder)
     const files = entries.filter(entry => !entry.isDirectory()).map(entry => join(folder, entry.name))
     const states = files.map(async file => {
       const { mtimeMs, size } = await lstat(file)
@@ -29,7 +30,7 @@ export async function stampFolder(root: string): Promise<string> {
 async function foldersIn(root: string): Promise<string[]> {
   const found = [root]
   for (const folder of found) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    const entries = await readEntries(folder).catch(() => [])
     for (const entry of entries)
       if (entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules')
         found.push(join(folder, entry.name))

@@ -1,5 +1,6 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readEntries } from '@system/files.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type ExtensionPackage, PACKAGE_LIMITS, PackageCollector } from './package-files.ts'
 
@@ -10,7 +11,7 @@ const isLeftOut = (name: string) => name.startsWith('.') || name === 'node_modul
 export async function readFolder(folder: string): Promise<ExtensionPackage> {
   const collector = new PackageCollector()
   async function enter(inside: string): Promise<void> {
-    const entries = await readdir(join(folder, inside), { withFileTypes: true })
+    const entries = await readEntries(join(folder, inside))
     for (const entry of entries) {
       if (isLeftOut(entry.name)) continue
       const name = inside ? `${inside}/${entry.name}` : entry.name

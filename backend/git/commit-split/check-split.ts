@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { removeFileSync } from '@system/files.ts'
 import { copyIndex } from '../own-index.ts'
 import { findCommit, type Repository, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
@@ -12,14 +12,14 @@ import type { SplitSource } from './split-changes.ts'
 const indexes = new Map<string, { sha: string; index: Promise<string> }>()
 const made = new Set<string>()
 process.once('exit', () => {
-  for (const index of made) rmSync(index, { force: true })
+  for (const index of made) removeFileSync(index)
 })
 function forget(gitDir: string): void {
   const known = indexes.get(gitDir)
   indexes.delete(gitDir)
   void known?.index.then(
     index => {
-      rmSync(index, { force: true })
+      removeFileSync(index)
       made.delete(index)
     },
     () => {},

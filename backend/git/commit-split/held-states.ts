@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { removeFile } from '@system/files.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
@@ -23,7 +24,7 @@ export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] 
     if (mark !== MARK) continue
     if (place === gitDir && shas.includes(sha)) held.add(sha)
     // The pack belongs to another checkout. It is kept as long as that checkout exists.
-    else if (place === gitDir || !existsSync(place)) await rm(path, { force: true })
+    else if (place === gitDir || !existsSync(place)) await removeFile(path)
   }
   for (const sha of shas) {
     if (held.has(sha) || !(await findCommit(root, sha))) continue

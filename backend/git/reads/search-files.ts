@@ -1,6 +1,5 @@
-import type { Dirent } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readEntries } from '@system/files.ts'
 import { runGit } from '../run-git.ts'
 
 export interface FoundFile {
@@ -21,7 +20,7 @@ async function walk(root: string): Promise<string[]> {
   const folders = ['']
   for (const folder of folders) {
     if (files.length >= MAX_FILES) break
-    const entries: Dirent[] = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
+    const entries = await readEntries(join(root, folder)).catch(() => [])
     for (const entry of entries) {
       const path = folder ? `${folder}/${entry.name}` : entry.name
       if (entry.isFile()) files.push(path)

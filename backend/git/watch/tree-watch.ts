@@ -1,8 +1,8 @@
 import { type FSWatcher, watch } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { findWatchLimit, isOnNetwork } from '@system/disks.ts'
+import { readEntries } from '@system/files.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { readWorktreeKey } from '../worktrees/worktree-changes.ts'
@@ -33,7 +33,7 @@ let watchedFolders = 0
 const QUIET_GIT_FILES = /\.lock$|^(objects|logs|hooks|info|lfs|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
 
 const listFolders = async (folder: string): Promise<string[]> => {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const entries = await readEntries(folder).catch(() => [])
   return entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
 }
 

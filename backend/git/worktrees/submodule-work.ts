@@ -1,8 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { nameFew, pluralizeCount } from '@shared/count-text.ts'
 import type { Failure } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { readEntriesSync } from '@system/files.ts'
 import { findGitDir } from '../branch-of-folder.ts'
 import { currentBranch } from '../current-branch.ts'
 import { findFreeBranch } from '../branch-names.ts'
@@ -127,7 +128,7 @@ export async function listOwnCommits(
  * whole worktree.
  */
 function* findModules(folder: string, outer = ''): Generator<{ name: string; gitDir: string }> {
-  const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : []
+  const entries = existsSync(folder) ? readEntriesSync(folder) : []
   for (const entry of entries.filter(found => found.isDirectory())) {
     const [gitDir, name] = [join(folder, entry.name), `${outer}${entry.name}`]
     const isModule = existsSync(join(gitDir, 'HEAD'))

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { remove } from '@system/files.ts'
 import { inRealFolder } from '@system/places.ts'
 
 /** Returns the folder in `.git/worktrees` that git keeps for a worktree. Null when git has forgotten the worktree. */
@@ -24,7 +24,7 @@ export function findEntry(commonDir: string, path: string): string | null {
  * needs the worktree's folder.
  */
 export async function forgetEntry(entry: string): Promise<void> {
-  await rm(entry, { recursive: true, force: true })
+  await remove(entry)
   try {
     rmdirSync(dirname(entry))
   } catch {

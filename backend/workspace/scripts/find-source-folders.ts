@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { readEntries } from '@system/files.ts'
 import type { SourceFolder } from './script-source.ts'
 
 const SKIPPED = new Set([
@@ -50,7 +51,7 @@ export async function findSourceFolders(
     above: SourceFolder | null,
   ): Promise<[string, SourceFolder | null][]> {
     const path = join(root, relative)
-    const entries = await readdir(path, { withFileTypes: true }).catch(error => {
+    const entries = await readEntries(path).catch(error => {
       if (relative !== '') return []
       if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
       throw new Error(`Orvo may not read the folder ${root}. Check its access rights, then scan it again.`)

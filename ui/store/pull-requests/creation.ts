@@ -21,6 +21,8 @@ export interface PullRequestCreateOperations {
    */
   openPullRequestCreate: (projectId: string, cwd?: string | null) => void
   closePullRequestCreate: () => void
+  /** Adds the people whom the forge finds by a part of their name. It may have more than fit into the list. */
+  searchPullRequestReviewers: (text: string) => Promise<void>
   /** Loads proposed values for the dialog. Without `head`, they are for the branch that is checked out. */
   loadPullRequestCreateDefaults: (head?: string) => Promise<void>
   loadPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
@@ -71,12 +73,17 @@ export function createPullRequestCreation(
     }
   }
   let wantedHead = ''
-  async function loadReviewers(): Promise<void> {
+  async function loadReviewers(text?: string): Promise<void> {
     const modal = pullRequests.createModal
     if (!modal.cwd || !hasBackend()) return
-    const payload = { cwd: modal.cwd }
-    modal.reviewerCandidates =
+    const payload = { cwd: modal.cwd, text }
+    const found =
       (await invokeBackend('list_pull_request_reviewer_candidates', payload).catch(() => null)) ?? []
+    const known = (text && modal.reviewerCandidates) || []
+    modal.reviewerCandidates = [
+      ...known,
+      ...found.filter(({ login }) => known.every(other => other.login !== login)),
+    ]
   }
 
   async function readPreview(
@@ -121,6 +128,7 @@ export function createPullRequestCreation(
       void loadReviewers()
     },
     closePullRequestCreate: reset,
+    searchPullRequestReviewers: loadReviewers,
     loadPullRequestCreateDefaults: loadDefaults,
     loadPullRequestCreatePreview: (...of) => readPreview(of),
     refreshPullRequestCreatePreview: (...of) => readPreview(of, true),
