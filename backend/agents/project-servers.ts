@@ -6,7 +6,7 @@ import { findRepositoryFolder } from '../git/branch-of-folder.ts'
 import { askAboutServers, findCheckout } from '../git/trust.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
 
-/** What Claude Code's settings tell of the person's answers about the MCP servers in a project's files. */
+/** Settings of Claude Code that keep the person's answers about the MCP servers in a project's files. */
 interface Answers {
   enableAllProjectMcpServers?: boolean
   enabledMcpjsonServers?: string[]

@@ -83,8 +83,8 @@ async function isLeftBehind(root: string, path: string): Promise<boolean> {
 }
 
 /**
- * Tells if a new file or folder stays out of a commit of all changes: a repository that was cloned into this one, of which git would
- * only record the current commit, and a file that git can't store.
+ * Tells if "commit all" leaves out a new file or folder: a repository that was cloned into this one, because git would only record
+ * its current commit, or a file that git can't store.
  */
 export const isLeftOut = ({ isRepository, path, unstagedKind }: StatusEntry): boolean =>
   unstagedKind === 'untracked' && (isRepository || isDeviceName(fileNameOf(path)))

@@ -181,7 +181,7 @@ export async function beginOperation(
   const isRebase = args[0] === 'rebase' || args.some(arg => /^--rebase(=|$)/.test(arg))
   if (target) await requireNothingOverwritten(repository, target, { isRebase })
   const before = await findCommit(root, 'HEAD')
-  // To move a branch forward, git leaves uncommitted changes where they are.
+  // A fast-forward leaves uncommitted changes where they are.
   const setsAside = /^(merge|pull)$/.test(args[0]!) && !args.includes('--ff-only')
   const kept = setsAside ? await recordChanges(repository) : null
   try {

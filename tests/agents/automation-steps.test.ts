@@ -127,7 +127,7 @@ test.each([
   expect(await ended(run)).toMatchObject({ status: 'succeeded' })
 })
 
-test('what a run commits and pushes stays on its branch, which only its own steps may change', async () => {
+test('a run commits and pushes only on its own branch, which only its own steps may change', async () => {
   git(project, 'branch', 'diary')
   const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
   const thread = await asked(run)

@@ -16,7 +16,7 @@ interface Ending {
   name: string
   /** Set for a program in a terminal. */
   sessionId?: string
-  /** What the program has printed last, if it was asked to end. It may be a question. */
+  /** Last line of a program that was asked to end. It may be a question. */
   lastLine?: string
 }
 

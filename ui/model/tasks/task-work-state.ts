@@ -78,7 +78,7 @@ export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress):
   }
 }
 
-/** Tells who still goes by what the task said before it was reworded. Null if nobody does. */
+/** Tells if the plan or the work of agents still follows an earlier text of the task. Null if not. */
 export function earlierTextNotice({ closedAt, workflow }: Task): string | null {
   const { earlierText, state } = workflow
   if (!earlierText || closedAt) return null
