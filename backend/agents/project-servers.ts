@@ -33,7 +33,7 @@ function keepAnswer(file: string, servers: readonly string[], isAllowed: boolean
   try {
     if (existsSync(file)) before = JSON.parse(readFileSync(file, 'utf8')) as Answers
   } catch {
-    throw new KnownError(`Your answer can't be kept, because ${file} is damaged. Mend it, and try again.`)
+    throw new KnownError(`Your answer can't be kept, because ${file} is damaged. Repair it, and try again.`)
   }
   const name = isAllowed ? 'enabledMcpjsonServers' : 'disabledMcpjsonServers'
   const after = { ...before, [name]: [...(before[name] ?? []), ...servers] }

@@ -46,7 +46,7 @@ export class KeptBranches {
     const [branch, now] = [this.find(folder), readBranch(folder)]
     if (branch === now) return branch
     throw new Error(
-      `Nothing was done, because ${describe(now)} is checked out by now. This run works in ${describe(branch)}.`,
+      `Nothing was done, because ${describe(now)} is checked out now. This run works on ${describe(branch)}.`,
     )
   }
 }

@@ -38,7 +38,7 @@ function explainCommit(output: string): GitError {
     return new GitError('Nothing is staged, so nothing was committed.', undefined, output)
   if (/would make\s+it empty/.test(output))
     return new GitError(
-      'Nothing would be left of the last commit: what is staged takes back all that it did.',
+      'The staged changes undo the whole last commit, so nothing would be left of it.',
       'nothingLeft',
       output,
     )
@@ -60,7 +60,7 @@ function explainRefusedPush(output: string): GitError {
 
 export const lockedError = (lock: string, output: string): GitError =>
   new GitError(
-    `Another program is changing this repository. If none is, one was stopped at it: delete ${lock} and try again.`,
+    `Another program is changing this repository. If none is running, delete the file that it left, ${lock}, and try again.`,
     undefined,
     output,
   )

@@ -46,7 +46,7 @@ async function askGit(cwd: string): Promise<Repository> {
   // Later commands start in `root`, where git would find no repository.
   if (!existsSync(join(root, '.git')))
     throw new GitError(
-      `This repository's files are in ${root} (core.worktree), where nothing leads back to it. Use it in a terminal.`,
+      `This repository keeps its files in another folder, ${root} (core.worktree). Orvo can't work with that, so use a terminal.`,
       'needsTerminal',
     )
   return { root, gitDir, commonDir }

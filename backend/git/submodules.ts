@@ -89,7 +89,7 @@ async function isLeftBehind(root: string, path: string): Promise<boolean> {
 export const isLeftOut = ({ isRepository, path, unstagedKind }: StatusEntry): boolean =>
   unstagedKind === 'untracked' && (isRepository || isDeviceName(fileNameOf(path)))
 export const describeDevices = (paths: readonly string[]): string =>
-  `Git can't store ${nameFew(paths)}: on Windows, that is the name of a device. A script has mostly created it by mistake, and you can delete it.`
+  `Git can't store ${nameFew(paths)}: on Windows, that is the name of a device. Scripts create such files by mistake, and you can delete them.`
 
 /** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
 interface LeftSubmodules {

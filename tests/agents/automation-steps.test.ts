@@ -135,7 +135,7 @@ test('a run commits and pushes only on its own branch, which only its own steps 
   const diary = { name: 'refs/heads/diary', kind: 'local', limit: 1 }
   await backend.invoke('checkout_git_reference', { cwd: project, ...diary })
   await thread.answer()
-  expect((await ended(run)).error).toContain('diary is checked out by now. This run works in main.')
+  expect((await ended(run)).error).toContain('diary is checked out now. This run works on main.')
   expect([published(), git(project, 'log', '--format=%s', 'diary')]).toEqual(['Makefile', 'Begin'])
 
   const command = 'git switch --quiet --create release'
