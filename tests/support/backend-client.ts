@@ -51,7 +51,9 @@ export class BackendClient {
       this.trusted.add(folder)
       const answer = Promise.all([this.answer, this.send('trust_git_repository', { cwd: folder })])
         .catch(() => {})
-        .then(() => void (this.answer === answer && (this.answer = undefined)))
+        .then(() => {
+          if (this.answer === answer) this.answer = undefined
+        })
       this.answer = answer
     }
     // Some tests send several commands at once, whose order matters. So all later ones wait as well.

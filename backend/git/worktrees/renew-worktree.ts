@@ -121,17 +121,17 @@ export interface RenewWorktree {
 export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
   const { root } = repository
-  const [branch, head, target, start] = await Promise.all([
+  const [branch, head, target] = await Promise.all([
     currentBranch(root),
     requireCommit(root, 'HEAD'),
     commit ?? findNewest(root, targetBranch),
-    readStart(repository),
   ])
   // A branch that the person has made is never moved, because they may rely on where it is.
   if (!branch || !isOwnBranch(branch) || !target || head === target) return null
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
-    head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
+    head !== readStart(repository)?.commit &&
+    (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
   if (hasOwn || (await isBoundToCommit(root))) return null
   const misfit = await moveWorktree(root, { branch, to: target }).catch((error: GitError) => {
     throw reword(
