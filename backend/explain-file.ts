@@ -6,6 +6,7 @@ const REASONS: Record<string, string> = {
   EEXIST: 'is there already',
   EACCES: 'is closed to Orvo: check its access rights',
   EPERM: 'is closed to Orvo: check its access rights',
+  EBUSY: 'is open in another program: close it there',
   EROFS: 'lies on a disk that takes no changes',
   EISDIR: 'is a folder',
   ENOTDIR: 'lies in something that is no folder',

@@ -109,9 +109,11 @@ function isOfBrowser(launcher: string): boolean {
  * them anew while it runs, so call this when it has ended.
  */
 export function removeBrowserLaunchers(): void {
+  // OneDrive moves the desktop into its own folder.
+  const desktops = [homedir(), process.env.OneDrive].flatMap(place => (place ? join(place, 'Desktop') : []))
   const places = {
     darwin: [macApplications()],
-    win32: [startMenu(), join(homedir(), 'Desktop')],
+    win32: [startMenu(), ...desktops],
   }[process.platform as 'darwin' | 'win32']
   // The browser puts them into a folder that has the browser's name.
   for (const path of (places ?? []).flatMap(place => [place, ...list(place)]).flatMap(list))

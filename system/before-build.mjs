@@ -1,5 +1,5 @@
 // `npm start` needs these also before anything is installed or built, so this is plain JavaScript.
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, lstatSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
@@ -7,7 +7,9 @@ import { join } from 'node:path'
 export function isProgram(path) {
   try {
     accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
+    // Node.js can't follow the links by which Windows starts programs of its Store, such as PowerShell 7 and Python.
+    const info = process.platform === 'win32' ? lstatSync(path) : statSync(path)
+    return info.isFile() || info.isSymbolicLink()
   } catch {
     return false
   }

@@ -71,6 +71,9 @@ export function isSamePlace(one: string, other: string): boolean {
   return !!file && file.ino === otherFile?.ino && file.dev === otherFile.dev
 }
 
+/** Replaces "~" by the person's home folder. People and programs write that for it, on Windows also before a backslash. */
+export const expandHome = (path: string): string =>
+  /^~(?=$|[/\\])/.test(path) ? join(homedir(), path.slice(1)) : path
 /** The person's home folder, as a real path. */
 export const homeFolder = (): string => toRealPath(homedir())
 /** Names a real path as the person's shells do, if their home folder is behind a link. They write `~` only for such paths. */

@@ -104,7 +104,11 @@ export class BackgroundTasks {
     // Shows the command itself, without the `sh -c` that started it.
     return this.look(call, root => {
       if (name !== undefined) this.byCall.set(call.id, idOf(root))
-      return this.add(root, name || root.command.replace(/^\S*sh -l?c /, '') || call.input)
+      return this.add(root, {
+        command: name || root.command.replace(/^\S*sh -l?c /, '') || call.input,
+        startedAtMs: call.startedAtMs ?? Date.now(),
+        ...(name !== undefined && { toolCallId: call.id }),
+      })
     })
   }
   /** Notes what an agent reports about the end of a command that has outlasted its turn. */
@@ -162,17 +166,19 @@ export class BackgroundTasks {
       if (readProcess(root.pid)) await handle(root)
     }
   }
-  private async add(root: MarkedProcess, command: string): Promise<void> {
+  private async add(
+    root: MarkedProcess,
+    told: Pick<AiBackgroundTask, 'command' | 'startedAtMs' | 'toolCallId'>,
+  ): Promise<void> {
     const id = idOf(root)
     this.running.set(id, { root, output: await findOutput(root.pid), isStopped: false })
     const task: AiBackgroundTask = {
       id,
-      command,
+      ...told,
       taskType: 'shell',
       state: 'running',
       canStop: true,
       showInList: true,
-      startedAtMs: Date.now(),
       anchorTurnId: this.record.view.turns.findLast(isPrompt)?.id,
     }
     this.change(tasks => [

@@ -1,8 +1,8 @@
 import { access } from 'node:fs/promises'
-import { homedir } from 'node:os'
-import { basename, isAbsolute, join } from 'node:path'
+import { basename, isAbsolute } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
 import { launch, openBySystem, viewerOf } from '@system/opening.ts'
+import { expandHome } from '@system/places.ts'
 import { findInApplications, findProgram } from '@system/programs.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -65,10 +65,6 @@ function findEditor(id: string): string | null {
   return found ?? (name && program ? findInApplications(name, program) : null)
 }
 
-/** Replaces "~" by the home folder, because programs often print paths in that way. */
-export function expandHome(path: string): string {
-  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
-}
 async function resolveExisting(path: string): Promise<string> {
   const full = expandHome(path)
   if (!isAbsolute(full)) throw new Error(`This isn't a full path: ${path}`)

@@ -19,10 +19,15 @@ function listCaches(home: string): Cache[] {
   const cargo = join(process.env.CARGO_HOME || join(home, '.cargo'), 'registry')
   const cache = process.env.XDG_CACHE_HOME || join(home, '.cache')
   const mac = join(home, 'Library', 'Caches')
+  const windows = process.env.LOCALAPPDATA || join(home, 'AppData', 'Local')
   return [
     {
       kind: 'pnpm',
-      places: [join(home, '.local/share/pnpm/store'), join(home, 'Library/pnpm/store')],
+      places: [
+        join(home, '.local/share/pnpm/store'),
+        join(home, 'Library/pnpm/store'),
+        join(windows, 'pnpm/store'),
+      ],
       args: ['pnpm', 'store', 'prune'],
     },
     { kind: 'cargo', label: 'sources', places: [join(cargo, 'src')] },
@@ -30,25 +35,25 @@ function listCaches(home: string): Cache[] {
     {
       kind: 'userCache',
       label: 'npm',
-      places: [join(home, '.npm/_cacache')],
+      places: [join(home, '.npm/_cacache'), join(windows, 'npm-cache/_cacache')],
       args: ['npm', 'cache', 'clean', '--force'],
     },
     {
       kind: 'userCache',
       label: 'Yarn',
-      places: [join(cache, 'yarn'), join(mac, 'Yarn')],
+      places: [join(cache, 'yarn'), join(mac, 'Yarn'), join(windows, 'Yarn/Cache')],
       args: ['yarn', 'cache', 'clean'],
     },
     {
       kind: 'userCache',
       label: 'pip',
-      places: [join(cache, 'pip'), join(mac, 'pip')],
+      places: [join(cache, 'pip'), join(mac, 'pip'), join(windows, 'pip/cache')],
       args: ['pip', 'cache', 'purge'],
     },
     {
       kind: 'userCache',
       label: 'Go builds',
-      places: [join(cache, 'go-build'), join(mac, 'go-build')],
+      places: [cache, mac, windows].map(folder => join(folder, 'go-build')),
       args: ['go', 'clean', '-cache'],
     },
   ]
@@ -60,6 +65,9 @@ const isInstalled = (program: string): boolean =>
     .some(folder => folder && ['', '.exe', '.cmd'].some(end => existsSync(join(folder, program + end))))
 const isSafe = /^[\w./:=@-]+$/
 const quote = (word: string) => (isSafe.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`)
+
+/** Deletes a folder in a terminal of the person, whose usual shell on Windows is PowerShell. */
+const REMOVE = process.platform === 'win32' ? ['Remove-Item', '-Recurse', '-Force'] : ['rm', '-rf']
 
 export interface OutsideCache {
   entry: DiskOutsideEntry
@@ -77,7 +85,7 @@ async function measureCache({ args, kind, label, places }: Cache): Promise<Outsi
         ...(!isInstalled(args[0]) && { unavailable: `${args[0]} isn't installed on this machine.` }),
       }
     : { mode: 'removal' }
-  const words = args ?? ['rm', '-rf', path]
+  const words = args ?? [...REMOVE, path]
   const entry: DiskOutsideEntry = {
     kind,
     ...(label && { label }),

@@ -1,6 +1,5 @@
-import { homedir } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
-import { inRealFolder, toRealPath } from '@system/places.ts'
+import { expandHome, inRealFolder, toRealPath } from '@system/places.ts'
 
 /** On Windows, both separators stand between folders, in paths as in patterns. */
 export const withSlashes = (path: string): string => path.replaceAll('\\', '/')
@@ -48,7 +47,7 @@ export function createProtection(
     .map(pattern => pattern.trim().replace(/(?<=.)[/\\]+$/, ''))
     .filter(Boolean)
     .flatMap(pattern =>
-      formsOfPattern(pattern.replace(/^~(?=[/\\])/, () => homedir())).map(whole => {
+      formsOfPattern(expandHome(pattern)).map(whole => {
         const isAnywhere = !isAbsolute(whole)
         const expression = toExpression(isAnywhere && !whole.startsWith('**') ? ANYWHERE + whole : whole)
         return { pattern, expression, isAnywhere }

@@ -1,7 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
+import { expandHome } from '@system/places.ts'
 import { resolveInside } from '../resolve-inside.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
 import { noteMadeRepository } from './trust.ts'
@@ -9,8 +9,6 @@ import { GitError } from './git-error.ts'
 
 /** Time limit of a clone. It is six hours, because a large repository may come over a slow line. */
 const TIMEOUT_MS = 6 * 60 * 60_000
-
-const atHome = (path: string) => (/^~(?=$|\/)/.test(path) ? join(homedir(), path.slice(1)) : path)
 
 export async function cloneRepository({
   url,
@@ -21,9 +19,9 @@ export async function cloneRepository({
   parentDir: string
   login?: GitLogin | null
 }): Promise<string> {
-  const folder = atHome(parentDir)
+  const folder = expandHome(parentDir)
   if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
-  const address = atHome(url.trim())
+  const address = expandHome(url.trim())
   // An address such as "program::address" makes git start that program, and `fd::` would wait forever.
   if (/^[\w+.-]+::/.test(address)) throw new GitError('This address names no repository.')
   const name = cloneFolderName(address)

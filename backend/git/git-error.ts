@@ -110,6 +110,16 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
       'needsTerminal',
       output,
     )
+  // Each of the libraries that git is built with says it in its own way. All name the certificate.
+  const unsure = /^fatal: unable to access 'https:\/\/(?:[^@'/]*@)?([^'/]+).*': .*certificate/im.exec(
+    output,
+  )?.[1]
+  if (unsure)
+    return new GitError(
+      `Git can't be sure that ${unsure} has answered, because the certificate isn't valid. If this network wants you to sign in, do that in a browser, then try again. If your company checks all connections, tell Git where its certificate is: git config --global http.sslCAInfo <file>`,
+      undefined,
+      output,
+    )
   const locked = /^(\S+): Permission denied \(.*publickey/m.exec(output)?.[1]
   if (locked)
     return new GitError(
@@ -127,6 +137,12 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
   const closed = /^error: insufficient permission for adding an object to repository database (.+)$/m.exec(
     output,
   )?.[1]
+  if (closed && process.platform === 'win32')
+    return new GitError(
+      `Git may not write to ${resolve(cwd, closed)}. Check the folder's access rights, and whether Windows Security protects it under "Controlled folder access".`,
+      undefined,
+      output,
+    )
   if (closed)
     return new GitError(
       `Some folders in ${resolve(cwd, closed)} belong to another user, so Git can't write there. If a container or sudo made them, run in a terminal: sudo chown -R "$USER" ${quoteWord(dirname(resolve(cwd, closed)))}`,

@@ -17,6 +17,7 @@ test.each([
 ])('reads the address %s', (url, host, path) => {
   expect(parseRemoteUrl(url)).toEqual({ host, path, isWeb: url.startsWith('http') })
 })
-test.each(['/srv/git/app.git', '../app', 'file:///srv/app.git', ''])('%j belongs to no forge', url => {
+const LOCAL = [String.raw`C:\Users\Ana Maria\app.git`, 'Z:/git/app.git', '/srv/git/app.git', '../app']
+test.each([...LOCAL, 'file:///srv/app.git', ''])('%j belongs to no forge', url => {
   expect(parseRemoteUrl(url)).toBeNull()
 })

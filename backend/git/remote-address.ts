@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { isLocalRepository } from '@shared/clone-url.ts'
 import { FORGE_KINDS, forgeDefaultHost } from '@shared/forge-refs.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 
@@ -21,6 +22,8 @@ export interface RemoteAddress {
 }
 /** Reads a remote's address in any of git's forms: `https://host/path.git`, `ssh://git@host:port/path` or `git@host:path`. */
 export function parseRemoteUrl(url: string): RemoteAddress | null {
+  // The letter of a drive would be taken for a host.
+  if (isLocalRepository(url)) return null
   const short = /^(?:[^@/\s]+@)?([^:/\s]+):(?!\/\/)(.+)$/.exec(url)
   const parsed = !short && URL.canParse(url) ? new URL(url) : null
   if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null

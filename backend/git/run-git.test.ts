@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { commitChanges } from './changes.ts'
+import { explain } from './git-error.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { fetchRepository } from './remotes.ts'
 import { runGit } from './run-git.ts'
@@ -33,6 +34,17 @@ test('a remote that needs a login gives an error, not a prompt', async () => {
   repo.git('remote', 'add', 'origin', `${address}/one.git`)
   await expect(fetchRepository({ cwd: repo.cwd, limit: 1 })).rejects.toThrow(`${address} asks for a login`)
   server.close()
+})
+
+test.each([
+  'server certificate verification failed. CAfile: none CRLfile: none',
+  'SSL certificate problem: self-signed certificate',
+  "SSL: no alternative certificate subject name matches target host name 'forge.test'",
+  'schannel: SNI or certificate check failed: SEC_E_WRONG_PRINCIPAL (0x80090322)',
+])('where a hotel answers for every server, git\'s "%s" leads to its sign-in', async said => {
+  const output = `fatal: unable to access 'https://zoe:secret@forge.test/zoe/reise.git/': ${said}\n`
+  const { message } = explain(new Error('failed'), output, repo.cwd, 'fetch')
+  expect(message).toMatch(/^Git can't be sure that forge\.test has answered.+ sign in, do that in a browser/)
 })
 
 test('an automatic fetch asks for no passphrase', async () => {

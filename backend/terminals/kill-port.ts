@@ -3,6 +3,7 @@ import { readdir, readFile, readlink } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { promisify } from 'node:util'
 import { isRunning, readProcess } from '@system/processes.ts'
+import { isOfOtherUser } from '@system/runs.ts'
 
 const run = promisify(execFile)
 const GRACE_MS = 1500
@@ -93,9 +94,11 @@ export async function listOnPort(port: number): Promise<Listener[]> {
   const found = await (FINDERS[process.platform] ?? findElsewhere)(port)
   const own = found.find(({ pid }) => pid === process.pid || pid === process.ppid || pid === 1)
   if (own) throw new Error(`Port ${port} belongs to Orvo itself (${own.name}).`)
-  if (!found.length && (await isTaken(port)))
+  // Windows also names the programs of other users and of the system.
+  const endable = found.filter(({ pid }) => !isOfOtherUser(pid))
+  if (!endable.length && (found.length || (await isTaken(port))))
     throw new Error(`Port ${port} is used by a program of another user, which Orvo may not stop.`)
-  return found
+  return endable
 }
 /** Ends what listens on a port. With `pids`, only those processes that the person was asked about. */
 export async function killOnPort(

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import type { FolderMoves } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { rebasePath } from '@shared/project-envs.ts'
-import { isSamePlace, toRealPath } from '@system/places.ts'
+import { expandHome, isSamePlace, toRealPath } from '@system/places.ts'
 import { hasMoved } from '../git/trust.ts'
 import { requireBrowsable } from '../remote-control/browsing-folder.ts'
 import { findMovedFolder } from '../find-moved-folder.ts'
@@ -32,7 +31,7 @@ const REMOVED = 'removed-project'
 const nameOf = (path: string) => basename(path) || path
 
 async function checkProjectFolder(given: string): Promise<string> {
-  const path = given.replace(/^~(?=$|[/\\])/, homedir())
+  const path = expandHome(given)
   if (!isAbsolute(path)) throw new Error('Name the whole path of the folder, from the root on.')
   if (!(await isFolder(path))) throw new Error(`There is no folder ${path}.`)
   return toRealPath(path)

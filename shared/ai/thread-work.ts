@@ -37,6 +37,8 @@ export interface AiBackgroundTask {
   canStop: boolean
   showInList: boolean
   anchorTurnId?: string
+  /** The tool call that runs this command, if its turn has ended before it. */
+  toolCallId?: string
   startedAtMs?: number | null
   endedAtMs?: number | null
   exitCode?: number | null

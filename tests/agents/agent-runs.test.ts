@@ -622,7 +622,9 @@ test.runIf(process.platform === 'linux')(
     const isRunning = (seconds: string) => spawnSync('pgrep', ['-fx', `sleep ${seconds}`]).status === 0
     await thread.send(`abandon ${left}`)
     const { backgroundTasks } = await thread.until(view => view.backgroundTasks.length > 0)
-    expect(backgroundTasks).toMatchObject([{ command: `sleep ${left}`, state: 'running' }])
+    expect(backgroundTasks).toMatchObject([
+      { command: `sleep ${left}`, state: 'running', toolCallId: `sleep ${left}` },
+    ])
 
     await thread.send(`abandon ${stopped} stopped`)
     await expect.poll(() => isRunning(stopped)).toBe(true)

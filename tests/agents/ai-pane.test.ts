@@ -283,6 +283,8 @@ test("text typed at a thread's header goes to its prompt, and shortcuts rename a
   await page.keyboard.type('long')
   await page.keyboard.press('Enter')
   await said('Step 2').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText('stops the agent').waitFor()
   const head = page.locator('[data-pane-id] header').first()
   await head.click()
   await page.keyboard.type('say on')

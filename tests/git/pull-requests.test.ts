@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { type SeededForge, seedForge } from '../forge/seeded-forge.ts'
@@ -59,6 +60,14 @@ afterAll(async () => {
   seeded.forge.close()
   seeded.sample.remove()
   await removeFolder(app.folder)
+})
+
+test('a pane says that its branch is checked out only until it is left in a terminal', async () => {
+  const button = (name: string) => page.locator('#pane-p').getByRole('button', { name, exact: true })
+  await button('Check out').click()
+  await button('Checked out').waitFor()
+  execFileSync('git', ['-C', seeded.app, 'switch', '--quiet', 'main'])
+  await expect.poll(() => button('Check out').isVisible()).toBe(true)
 })
 
 test('a review that is written while the backend is killed is kept, and is sent with its comments', async () => {

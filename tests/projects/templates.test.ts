@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { makeTestFolder, openApp, type OpenApp, trustOwnFolders } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
@@ -24,6 +24,7 @@ async function addProject(name: string, makefile: string): Promise<void> {
   const path = join(app.folder, 'home', name)
   mkdirSync(path, { recursive: true })
   writeFileSync(join(path, 'Makefile'), makefile)
+  trustOwnFolders(app.folder)
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(path)

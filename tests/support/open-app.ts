@@ -65,7 +65,7 @@ export async function connectPage(folder: string): Promise<Page> {
 }
 
 /** Says yes for the person to the files of all folders that they have so far. About a repository, they are still asked. */
-function trustOwnFolders(folder: string): void {
+export function trustOwnFolders(folder: string): void {
   const { ORVO_DATA } = process.env
   process.env.ORVO_DATA = join(folder, 'profile', 'data')
   const home = join(folder, 'home')

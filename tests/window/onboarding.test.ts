@@ -43,6 +43,8 @@ test('a new user drops a project into the setup and is guided to run a first scr
   await card.getByRole('button', { name: 'Show me' }).click()
   await page.getByRole('heading', { name: 'Click start to run it' }).waitFor()
   await page.getByRole('treeitem', { name: 'start' }).click()
+  await page.getByRole('button', { name: 'Trust', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'start' }).getByRole('img', { name: 'Running' }).waitFor()
   await card.getByText('Split a pane').waitFor()
 
   await app.quit()

@@ -3,7 +3,14 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
-import { connectPage, makeTestFolder, openApp, type OpenApp, startHost } from '../support/open-app.ts'
+import {
+  connectPage,
+  makeTestFolder,
+  openApp,
+  type OpenApp,
+  startHost,
+  trustOwnFolders,
+} from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp | undefined
@@ -90,6 +97,7 @@ test('closing asks once if programs are running, and not otherwise', async () =>
   const path = join(folder, 'home', 'shop')
   mkdirSync(path)
   writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: { serve: 'echo up; sleep 600' } }))
+  trustOwnFolders(folder)
   await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
   await page.evaluate(async path => {
     const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData

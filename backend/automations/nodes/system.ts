@@ -1,7 +1,7 @@
-import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { systemNodes as known } from '@shared/automations/nodes/system.ts'
+import { expandHome } from '@system/places.ts'
 import { notifyOfRun } from '../notifications.ts'
 import {
   describeExit,
@@ -40,7 +40,7 @@ const open: Steps['openAction'] = async context => {
   }
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
-  const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
+  const path = name.startsWith('file://') ? fileURLToPath(name) : expandHome(name)
   await invoke('open_path', { path: resolve(await folderOf(context), path) })
 }
 const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {

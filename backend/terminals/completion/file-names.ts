@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-prompt.ts'
+import { expandHome } from '@system/places.ts'
 import { escapesByBackslash } from '@system/shells.ts'
 import type { BegunName } from '@shared/terminals/composer/shell-line.ts'
 
@@ -62,7 +62,7 @@ async function findFileNames(
   const replacedFolder = word.slice(0, word.lastIndexOf('/') + 1)
   /** The typed part of the file's name that stands before `word` and isn't replaced. */
   const kept = replacedFolder ? '' : begun.slice(0, begun.length - word.length)
-  const path = resolve(cwd, folder.replace(/^~(?=\/)/, homedir()) || '.')
+  const path = resolve(cwd, expandHome(folder) || '.')
   const wanted = begun.toLowerCase()
   const canBeWritten = (name: string) => escapesByBackslash || quote || escapeName(name, '') === name
   const fits = ({ name }: Dirent) =>

@@ -1,7 +1,7 @@
 import { namedScripts, type ScriptSource } from './script-source.ts'
 
 // Matches a target at the beginning of a line. Patterns, variables, paths and assignments don't count.
-const TARGETS = /^([A-Za-z0-9][\w .-]*?)\s*::?(?![=:])/
+const TARGETS = /^([\p{L}\p{N}][\p{L}\p{M}\p{N}_ .-]*?)\s*::?(?![=:])/u
 
 export const makeScripts: ScriptSource = {
   type: 'make',

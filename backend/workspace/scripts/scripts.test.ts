@@ -50,6 +50,12 @@ test.each<Case>([
     'CC := gcc\nx ::= 1\nurl = a:b\nbuild install: dep\n',
     ['make build', 'make install'],
   ],
+  [
+    'targets in any alphabet',
+    makeScripts,
+    'レシピ:\n\techo x\nпривет мир: レシピ\n',
+    ["make 'レシピ'", "make 'привет'", "make 'мир'"],
+  ],
   ['no patterns of a Makefile', makeScripts, '%.o: %.c\n$(OUT)/x: y\nrun:\r\n\tx', ['make run']],
   [
     'recipes that need no argument',

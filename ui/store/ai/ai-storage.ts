@@ -56,6 +56,15 @@ export function dropFormerHistories(): void {
   } catch {}
 }
 
+const STOP_KEY_HINTS = 'velmora:stopKeyHints'
+const MAX_STOP_KEY_HINTS = 5
+/** Tells if the person should be shown the key that stops an agent. True the first few times. */
+export function takeStopKeyHint(): boolean {
+  const shown = Number(read(STOP_KEY_HINTS)) || 0
+  if (shown < MAX_STOP_KEY_HINTS) write(STOP_KEY_HINTS, shown + 1)
+  return shown < MAX_STOP_KEY_HINTS
+}
+
 const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
 /**
  * Composer text that the backend hasn't confirmed. `over` lists the texts before it, which the backend's composer may still

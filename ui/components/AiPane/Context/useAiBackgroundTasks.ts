@@ -8,6 +8,8 @@ export interface AiBackgroundTasks {
   entries: ComputedRef<readonly AiBackgroundTask[]>
   counts: ComputedRef<{ total: number; running: number }>
   forTurn: (turnId: string) => AiBackgroundTask[]
+  /** Whether a tool call's command still runs, although the turn has ended. */
+  outlastsTurn: (toolCallId: string) => boolean
   stopping: Readonly<Ref<ReadonlySet<string>>>
   stop: (taskId: string) => Promise<void>
 }
@@ -26,6 +28,7 @@ export function useAiBackgroundTasks(sessionKey: () => string | null | undefined
     entries,
     counts: computed(() => ({ total: entries.value.length, running: running.value.length })),
     forTurn: turnId => entries.value.filter(({ anchorTurnId }) => anchorTurnId === turnId),
+    outlastsTurn: id => running.value.some(({ toolCallId }) => toolCallId === id),
     stopping,
     async stop(taskId) {
       const threadId = session.value?.threadId

@@ -1,4 +1,5 @@
 import { computed, type ComputedRef, ref, watch } from 'vue'
+import { listWords } from '@/model/app/texts/formats.ts'
 import { type ModelPaletteItem, paletteItemAgentId } from '@/model/ai/models/model-palette.ts'
 
 /**
@@ -11,6 +12,8 @@ export function useModelSwitchConfirmation(options: {
   currentAgentId: () => string | undefined
   hasHistory: () => boolean
   isBusy: () => boolean
+  /** Commands that end with the current agent. */
+  running: () => readonly string[]
 }): { isConfirmed: (item: ModelPaletteItem) => boolean; hint: ComputedRef<string | null> } {
   const awaited = ref<string | null>(null)
   watch(
@@ -31,7 +34,9 @@ export function useModelSwitchConfirmation(options: {
       if (!item || item.id !== awaited.value) return null
       const name = options.agentName(paletteItemAgentId(item) ?? '')
       const later = options.isBusy() ? ' once this thread is idle' : ''
-      return `Enter again to switch to ${name}${later}. History is replayed as text, not native context.`
+      const ended = options.running().map(command => `“${command}”`)
+      const loss = ended.length ? ` This ends ${listWords(ended)}.` : ''
+      return `Enter again to switch to ${name}${later}. History is replayed as text, not native context.${loss}`
     }),
   }
 }

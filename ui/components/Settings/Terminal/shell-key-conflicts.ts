@@ -1,4 +1,5 @@
 import { conflictsWithShellCtrlKeys, ownerOfShellCtrlKey } from '@/commands/shortcuts/key-events.ts'
+import { getHostPlatform } from '@/platform/host-system.ts'
 import { isOffered } from '@/settings/offered.ts'
 import {
   getShortcutPlatform,
@@ -24,6 +25,15 @@ const SHELL_MEANINGS: Readonly<Record<string, string>> = {
   Y: 'Paste deleted text',
   Z: 'Suspend the program',
 }
+/** PowerShell has keys of its own, and nothing on Windows suspends a program. */
+const POWERSHELL_MEANINGS: typeof SHELL_MEANINGS = {
+  A: 'Select the line',
+  L: 'Clear screen',
+  R: 'Search history',
+  W: 'Delete word',
+  Y: 'Redo',
+  Z: 'Undo',
+}
 export interface ShellKeyConflict {
   binding: string
   shell: string | null
@@ -31,6 +41,7 @@ export interface ShellKeyConflict {
 }
 export function listShellCtrlKeyConflicts(bindings: ShortcutBindings): ShellKeyConflict[] {
   const platform = getShortcutPlatform()
+  const meanings = getHostPlatform() === 'windows' ? POWERSHELL_MEANINGS : SHELL_MEANINGS
   const byKey = new Map<string, ShellKeyConflict>()
   for (const command of shortcutCommands) {
     const own = bindings[command.id]
@@ -38,7 +49,7 @@ export function listShellCtrlKeyConflicts(bindings: ShortcutBindings): ShellKeyC
       continue
     const binding = normalizeShortcutBindingForPlatform(own, platform) ?? own
     const key = parseShortcutBinding(binding)?.key ?? ''
-    const conflict = byKey.get(binding) ?? { binding, shell: SHELL_MEANINGS[key] ?? null, actions: [] }
+    const conflict = byKey.get(binding) ?? { binding, shell: meanings[key] ?? null, actions: [] }
     const label = getShortcutCommandLabel(command)
     if (!conflict.actions.includes(label)) conflict.actions.push(label)
     byKey.set(binding, conflict)
