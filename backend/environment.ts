@@ -25,7 +25,11 @@ const questions = new Map<string, Question>()
  */
 const describe = (files: readonly string[]): string =>
   describeFiles(files) +
-  JSON.stringify(Object.entries(personEnvironment(environmentBeforeShell())).toSorted())
+  JSON.stringify(
+    Object.entries(personEnvironment(environmentBeforeShell())).toSorted(([one], [other]) =>
+      one < other ? -1 : 1,
+    ),
+  )
 
 function ask(folder: string): Question {
   const known = questions.get(folder)

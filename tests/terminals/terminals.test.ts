@@ -301,7 +301,6 @@ test('a script that waits for what its folder loads can be stopped, and never st
     command: `touch ${name}`,
     cwd: project,
   })
-  const ends: unknown[] = []
   for (const paneId of ['stopped', 'closed']) {
     await backend.invoke('ensure_terminal_pane', { request: { paneId, binding: touch(paneId) } })
     const start = backend.invoke('start_terminal_panes', { paneIds: [paneId] })
@@ -309,9 +308,9 @@ test('a script that waits for what its folder loads can be stopped, and never st
     expect(state).toMatchObject({ displayStatus: 'running', health: { state: 'starting' } })
     if (paneId === 'closed') await backend.invoke('drop_terminal_pane', { paneId })
     else await backend.invoke('stop_terminal_panes', { paneIds: [paneId] })
-    ends.push(...(await start.catch(() => [])))
+    const [after] = await start.catch(() => [])
+    expect(after?.displayStatus).toBe(paneId === 'stopped' ? 'stopped' : undefined)
   }
-  expect(ends[0]).toMatchObject({ displayStatus: 'stopped' })
   // Now the folder loads at once, so a script that still waited would start.
   unlinkSync(join(project, 'slow'))
   await backend.invoke('ensure_terminal_pane', { request: { paneId: 'later', binding: touch('later') } })

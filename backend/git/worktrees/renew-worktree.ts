@@ -8,7 +8,7 @@ import { findInTheWay, tryChange } from '../merge-room.ts'
 import { isHeldByOperation } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { type OwnObjects, withOwnObjects } from '../own-index.ts'
-import { NOBODY } from '../write-stashes.ts'
+import { NOBODY } from '../put-away.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, reword, tellMore } from '../git-error.ts'
 import { runGit } from '../run-git.ts'
@@ -121,6 +121,7 @@ export interface RenewWorktree {
 export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
   const { root } = repository
+  const start = readStart(repository)
   const [branch, head, target] = await Promise.all([
     currentBranch(root),
     requireCommit(root, 'HEAD'),
@@ -130,8 +131,7 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   if (!branch || !isOwnBranch(branch) || !target || head === target) return null
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
-    head !== readStart(repository)?.commit &&
-    (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
+    head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
   if (hasOwn || (await isBoundToCommit(root))) return null
   const misfit = await moveWorktree(root, { branch, to: target }).catch((error: GitError) => {
     throw reword(
