@@ -58,7 +58,7 @@ export function useClosingQuestion(store: Velmora): void {
       .filter(({ workflow }) => workflow.state === 'running')
       .map(({ id, number, title }) => ({ key: id, name: `#${number} ${title}` }))
   async function listWhatEnds(): Promise<Ending[]> {
-    const loading = import('@/store/browser-views/what-closing-ends.ts')
+    const loading = import('@/store/browser-views/pages-at-risk.ts')
     const pages = loading.then(({ listPagesAtRisk }) => listPagesAtRisk())
     const running = await listRunning()
     const { listRunningDownloads } = await loading
