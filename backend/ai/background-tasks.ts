@@ -151,7 +151,7 @@ export class BackgroundTasks {
       found => isOfCall(found) && !this.known.has(idOf(found)) && !ofTasks.includes(found.pid),
     )
     for (const found of fresh) this.known.add(idOf(found))
-    // What a command has left behind has lost the shell that had started it, and with that its place below the agent.
+    // A process that a command has left running is no longer below the agent, because the shell between them has ended.
     const isLeft = ({ parent }: MarkedProcess) => all.every(({ pid }) => pid !== parent)
     const roots = fresh.filter(
       found =>

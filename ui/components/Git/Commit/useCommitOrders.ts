@@ -7,21 +7,15 @@ import { announce } from '@/platform/announcer.ts'
 import { dismissOlderNews } from '@/store/git/command-news.ts'
 import { doInTurn, hasOrders, willSwitch } from '@/store/git/orders-in-turn.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { useCommitMessageDraft } from '../useCommitMessageDraft.ts'
+import { type Checkout, useCommitMessageDraft } from '../useCommitMessageDraft.ts'
 import { useLateCommit } from './useLateCommit.ts'
-
-interface Checkout {
-  projectId: string
-  worktreePath: string | null
-  cwd: string
-}
 
 /** Refused commits by draft key. They are kept here, because the pane may be closed and opened again. */
 const refusals = reactive(new Map<string, Failure>())
 
 /** Queues commits. Each gets the message and files of the moment when it was requested, not later changes. */
 export function useCommitOrders(of: {
-  checkout: () => Checkout | null
+  checkout: () => (Checkout & { cwd: string }) | null
   /** Stops the agent that writes a commit message. Called when the person commits with a message of their own. */
   stopGenerating: () => void
   isCommitting: Readonly<Ref<boolean>>
