@@ -84,6 +84,32 @@ test('an external change is displayed and committed by keyboard, and the commit 
   await expect.poll(() => message().inputValue()).toBe('Raise the pears')
 })
 
+test('a first commit goes on by itself once git has got a name, and can be published when there is a remote', async () => {
+  git('config', '--remove-section', 'user')
+  git('config', 'user.useConfigOnly', 'true')
+  write('price.txt', 'apples 1\npears 3\n')
+  write('notes.txt', 'mine\n')
+  await file('notes.txt').waitFor()
+  git('add', 'price.txt')
+  await page.getByText('1 staged, 1 unstaged').waitFor()
+  await message().fill('Raise the pears')
+  await message().press('Control+Enter')
+  await page.getByRole('button', { name: 'Enter name and email' }).click()
+  const terminal = page.getByRole('region', { name: 'Your name in Git' }).locator('.xterm-rows')
+  await expect.poll(() => terminal.textContent()).toMatch(/Your.name:/)
+  await typeByHand(page, ...'Zoe', 'Enter')
+  await expect.poll(() => terminal.textContent()).toMatch(/Your.email.address:/)
+  await typeByHand(page, ...'zoe@example.org', 'Enter')
+  await expect
+    .poll(() => git('log', '-1', '--format=%an %ae %s', '--name-only'))
+    .toBe('Zoe zoe@example.org Raise the pears\n\nprice.txt')
+
+  await page.getByRole('tab', { name: 'Git · shop' }).click()
+  await expect.poll(() => message().inputValue()).toBe('')
+  git('remote', 'add', 'origin', join(app.folder, 'remote'))
+  await page.getByRole('button', { name: 'Publish', exact: true }).waitFor()
+})
+
 test('changes are discarded only after a confirmation', async () => {
   write('price.txt', 'apples 9\n')
   write('notes.txt', 'mine\n')

@@ -1,5 +1,6 @@
 import type { FailureReason } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { until } from '@vueuse/core'
 import { getHostPlatform } from '@/platform/host-system.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
@@ -31,18 +32,28 @@ const UNLOCK_KEY = `sh -c '${[
 ].join('; ')}'`
 
 /** Asks in a terminal for what git writes into each commit. Windows' shells may not find `sh`. */
-const introduce = (): string => {
+const introduce = (done: string): string => {
   const set = 'git config --global'
-  const done = 'Git knows you now. Go back and commit.'
   return getHostPlatform() === 'windows'
     ? `powershell -NoProfile -Command "${set} user.name (Read-Host 'Your name'); ${set} user.email (Read-Host 'Your email address'); '${done}'"`
     : `sh -c '${[
-        'printf "Your name: "',
-        'read -r name',
-        'printf "Your email address: "',
-        'read -r email',
+        'until printf "Your name: "; read -r name || exit; [ "$name" ]; do :; done',
+        'until printf "Your email address: "; read -r email || exit; [ "$email" ]; do :; done',
         `${set} user.name "$name" && ${set} user.email "$email" && echo "${done}"`,
       ].join('; ')}'`
+}
+
+/** Opens the terminal that asks for the person's name, and calls `goOn` once the command there has succeeded. */
+async function askForName(store: Velmora, cwd: string, goOn?: () => unknown): Promise<void> {
+  const command = introduce(`Git knows you now.${goOn ? '' : ' Go back and try again.'}`)
+  const pane = await store.openCustomScriptInDedicatedTab({ name: 'Your name in Git', command, cwd })
+  if (!pane) return
+  // The pane may be there from an earlier press, with a question that was left unanswered.
+  await store.runScript(pane.paneId)
+  const readTerminal = () => store.state.terminalPanes[pane.paneId]
+  const hasSucceeded = () => readTerminal()?.status === 'exited' && readTerminal()!.lastExitSuccess === true
+  await until(() => !readTerminal() || hasSucceeded()).toBe(true)
+  if (hasSucceeded()) await goOn?.()
 }
 
 /** Returns the button that resolves the cause of a failed command. Until then, a retry would fail again. */
@@ -50,7 +61,7 @@ export function findWayOut(
   store: Velmora,
   cwd: string,
   reason: FailureReason | undefined,
-  { isAtChanges = false } = {},
+  { isAtChanges = false, goOn }: { isAtChanges?: boolean; goOn?: () => unknown } = {},
 ): WayOut | null {
   const own = store.state.data.projects.find(({ path }) => path === cwd)
   const project = own ?? store.getProjectById(store.getGitLinkedWorktreeForPath(cwd)?.projectId ?? null)
@@ -65,12 +76,7 @@ export function findWayOut(
       run: () =>
         store.openCustomScriptInDedicatedTab({ name: 'Unlock signing key', command: UNLOCK_KEY, cwd }),
     }
-  if (reason === 'nameless')
-    return {
-      label: 'Enter name and email',
-      run: () =>
-        store.openCustomScriptInDedicatedTab({ name: 'Your name in Git', command: introduce(), cwd }),
-    }
+  if (reason === 'nameless') return { label: 'Enter name and email', run: () => askForName(store, cwd, goOn) }
   if (reason === 'untrusted')
     return { label: 'Trust repository…', run: () => openProjectCommitPane(store, project, envId) }
   if (isAtChanges && isHeldUpByNewFiles(reason)) return null
