@@ -3,6 +3,7 @@ import type { ThreadGoal } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { plainFailure } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
@@ -37,7 +38,7 @@ export function resolveNotification(
       return tell(rules.permissionRequest, question ? `Asks you: ${question}` : 'Asks you something')
     }
     case 'error':
-      return tell(rules.error, event.message.replace(/^agent-(auth-required|unavailable):[^:]*:/, ''))
+      return tell(rules.error, plainFailure(event.message))
     case 'done':
       // The agent goes on with the next turn.
       if (goal?.status === 'active') return null

@@ -1,4 +1,5 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { plainFailure } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { TaskNotifications } from '@shared/settings/notification-settings.ts'
 import { isTaskAtWork, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
@@ -35,6 +36,7 @@ export function resolveTaskNotification(
   const rules = own?.enabled ? own.tasks : notifications?.tasks
   const told = MOMENTS.find(([rule, , isSo]) => rules?.[rule] !== false && isSo(task) && !isSo(before))
   const step = rules?.stepFinished && hasFinishedStep(before, task) ? 'Step finished' : null
-  const body = told?.[0] === 'workflowFailed' ? (task.workflow.error ?? told[1]) : (told?.[1] ?? step)
+  const { error } = task.workflow
+  const body = told?.[0] === 'workflowFailed' && error ? plainFailure(error) : (told?.[1] ?? step)
   return body ? { title: `#${task.number} ${task.title}`, body: body.slice(0, MAX_BODY) } : null
 }

@@ -9,6 +9,7 @@ import type {
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { writingThread } from '@shared/ai/turn-origins.ts'
+import { plainFailure } from '@shared/errors.ts'
 import { fromThread } from '../from-agent.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoAll, mayDoMore } from '../thread-rights.ts'
@@ -229,7 +230,8 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
           throw new Error(held.dispatchError)
         }
         const outcome = await thread.work.whenOver()
-        if (outcome !== 'done') throw new Error(thread.record.view.error ?? 'The person has stopped it.')
+        if (outcome !== 'done')
+          throw new Error(plainFailure(thread.record.view.error ?? 'The person has stopped it.'))
         return { threadId, contextUsedTokens: thread.record.view.contextUsedTokens }
       },
     },
