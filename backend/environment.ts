@@ -14,12 +14,15 @@ interface Question {
   /** How many programs wait for the answer. */
   waiting: number
   stop: () => void
-  /** Tells if something has changed from which the answer came. Always false while there is none. */
+  /** Tells if a file or variable has changed from which the answer came. Always false while there is no answer. */
   isOld: () => boolean
 }
 const questions = new Map<string, Question>()
 
-/** Returns a text that is another one as soon as anything is from which an answer came: a file, or what Orvo was started with. */
+/**
+ * Returns a text that changes with everything from which an answer comes: start-up files, and the environment with which Orvo was
+ * started.
+ */
 const describe = (files: readonly string[]): string =>
   describeFiles(files) +
   JSON.stringify(
@@ -51,7 +54,7 @@ function ask(folder: string): Question {
       console.warn(
         `[environment] ${given.SHELL} tells nothing in ${folder}. Its start-up files may end it, or hang.`,
       )
-    // A file that was changed meanwhile may have been read before that.
+    // The shell may have read a file before it was changed.
     const isOld = describe(files) !== before
     const all = listStartFiles(folder, { ...given, ...found?.variables })
     const current = describe(all)
@@ -64,9 +67,9 @@ function ask(folder: string): Question {
 
 /** Waits for the shell's environment in a folder. If all who wait give up, the shell is ended: its start may hang. */
 async function find(folder: string, signal?: AbortSignal): Promise<ShellEnvironment | null> {
-  // Shells of Windows aren't asked, so programs there have what Orvo was started with.
+  // Shells of Windows aren't asked, so programs there get the environment with which Orvo was started.
   if (process.platform === 'win32') return null
-  // Its files would otherwise be looked at on a network disk that was lost, which blocks this process.
+  // Looking for the folder's files on a lost network disk would block this process.
   await whenAnswering(folder)
   signal?.throwIfAborted()
   if (!existsSync(folder)) return null
@@ -146,7 +149,7 @@ export function prepareEnvironment(folder: string): void {
   })
 }
 
-/** The git process asks this, so that nobody waits twice for the same answer. */
+/** Question of the git process for a folder's environment. The backend answers it, so that each shell is asked only once. */
 interface GitQuestion {
   environmentIn: string
 }
@@ -155,14 +158,14 @@ let askBackend: Ask | undefined
 export function askForEnvironmentBy(ask: Ask): void {
   askBackend = ask
 }
-/** Returns that environment also in the git process. */
+/** Works like `environmentOf`, also in the git process. */
 export async function environmentForGit(folder: string): Promise<NodeJS.ProcessEnv> {
   if (!askBackend) return await environmentOf(folder)
   const question: GitQuestion = { environmentIn: folder }
   const changes = (await askBackend(question)) as [string, string | null][]
   return Object.fromEntries(changes.map(([name, value]) => [name, value ?? undefined]))
 }
-/** Answers that question in the backend, and leaves others to `answerOther`. */
+/** Answers a `GitQuestion` in the backend, and leaves other questions to `answerOther`. */
 export const answerAboutEnvironment =
   (answerOther: Ask): Ask =>
   async question => {

@@ -2,11 +2,14 @@ import { setTimeout as rest } from 'node:timers/promises'
 import { isConnected } from '@system/network.ts'
 
 const LOOK_MS = 2000
-/** Many computers need some seconds for their network after waking. Without one, what needs none must still be done. */
+/**
+ * Longest wait for a network. Many computers need some seconds for theirs after waking, and work that needs none must still be done
+ * without one.
+ */
 const MOST_MS = 5 * 60_000
 
 /**
- * Resolves when the computer has a network, or has had none for some minutes. What was due during its sleep waits for that, because
+ * Resolves when the computer has a network, or has had none for some minutes. Call this before work that was due during its sleep:
  * agents and requests would fail right after waking.
  */
 export async function whenConnected(): Promise<void> {

@@ -54,7 +54,7 @@ test('macOS gets an application that starts Orvo, also if a step failed the firs
   expect(execFile).toHaveBeenCalledTimes(10)
 })
 
-test("the Start menu's entry is written with all that starts Orvo, also in the folder of a Zoë", async () => {
+test("the Start menu's entry has the whole command, also if the person is called Zoë", async () => {
   become('win32')
   await installOnWindows(['wscript.exe', '//B', 'C:\\Zoë\\start.js', 'node.exe'], 'C:\\icon.png')
   const source = readFileSync(join(home, 'Roaming', 'Orvo', 'start-menu.js'), 'utf8')

@@ -115,7 +115,7 @@ export function removeBrowserLaunchers(): void {
     darwin: [macApplications()],
     win32: [startMenu(), ...desktops],
   }[process.platform as 'darwin' | 'win32']
-  // The browser puts them into a folder of its own name.
+  // The browser puts them into a folder that has the browser's name.
   for (const path of (places ?? []).flatMap(place => [place, ...list(place)]).flatMap(list))
     if (/\.(app|lnk)$/.test(path) && isOfBrowser(path)) removeSync(path)
 }

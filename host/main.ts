@@ -74,7 +74,7 @@ async function main(): Promise<void> {
 /** Explains that the person's organisation doesn't let the browser show Orvo's window, and has the next `npm start` offer another. */
 function explainRule(rule: string): string {
   const { path } = findBrowser()
-  const what = `The rules of your organisation for the browser ${path} keep it from showing Orvo's window: "${rule}" forbids that a program leads its pages.`
+  const what = `The rules of your organisation for the browser ${path} keep it from showing Orvo's window: "${rule}" forbids programs to control its pages.`
   if (path.startsWith(ownBrowserFolder()))
     return `${what} Ask who manages this computer to allow that for "Chrome for Testing", which has rules of its own.`
   if (process.env.ORVO_BROWSER) return `${what} Name another one in the variable ORVO_BROWSER, or remove it.`

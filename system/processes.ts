@@ -195,6 +195,15 @@ export function isRunning(pid: number): boolean {
  */
 export const isStillRunning = ({ pid, startTicks }: Process): boolean =>
   readProcess(pid)?.startTicks === startTicks
+/**
+ * Returns the `startTicks` of a process that starts at a given time. Linux counts them since the machine's boot, so the time is converted
+ * by this process's own start, which is known in both forms.
+ */
+export function startTicksAt(timeMs: number): number {
+  if (process.platform === 'darwin') return Math.floor(timeMs / 1000) * 100
+  const own = readProcess(process.pid)
+  return own ? own.startTicks + (timeMs - performance.timeOrigin) / 10 : Infinity
+}
 /** Returns all processes that a process has started, directly or not. */
 export function listDescendants(pid: number, processes: readonly Process[] = listProcesses()): Process[] {
   const own = processes.filter(({ parent }) => parent === pid)

@@ -143,8 +143,8 @@ export const ignoresInterrupt = (pid: number): boolean => ignoresSignal(pid, 'SI
 /** Tells if a background program goes on when its terminal is closed, as with `nohup`. Always false, except on Linux. */
 export const survivesTerminal = (pid: number): boolean => ignoresSignal(pid, 'SIGHUP')
 /**
- * Tells if a process was started to outlive its script, as with `nohup`. Node.js hears SIGHUP in spite of that, but `nohup` also
- * takes it off the terminal.
+ * Tells if a process was started to outlive its script, as with `nohup`. Node.js hears SIGHUP all the same, so it is known by its
+ * output, which `nohup` takes off the terminal.
  */
 export const outlivesScript = (pid: number): boolean =>
   survivesTerminal(pid) ||

@@ -8,8 +8,8 @@ import { sendSignal } from './runs.ts'
 import { findOwnShell, isShellName, READ_BASH_FILES, terminalArguments } from './shells.ts'
 
 /**
- * What the asked shell gets in place of a terminal of its own. Start-up files that open tmux, screen or Zellij do so only outside
- * of them, and often skip the rest in a terminal that can do nothing.
+ * Variables for the asked shell, which has no terminal of its own. Start-up files that open tmux, screen or Zellij do so only
+ * outside of them, and often skip the rest in a terminal that can do nothing.
  */
 const AS_IN_TERMINAL = { TERM: 'xterm-256color', TMUX: 'none', STY: 'none', ZELLIJ: 'none' }
 /** Variables that describe the asked shell itself, and its terminal: programs without a terminal have neither. */
@@ -121,7 +121,7 @@ function ask(
     let printed = ''
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       printed += text
-      // The start-up files are through.
+      // The start-up files have been read. From now on, the folder itself may take its time.
       if (mayLoad && printed.includes(`${mark}+\n`)) clearTimeout(timer)
       const [, all, how, umask] = new RegExp(`^([^]*)${mark}([!?])(\\d+)\n`).exec(printed) ?? []
       if (all === undefined) return

@@ -29,7 +29,7 @@ const OF_TOOLS = words(`
   $PYENV_ROOT/version $PYENV_ROOT/versions
   $XDG_CONFIG_HOME/direnv $XDG_DATA_HOME/direnv/allow
 `)
-/** What these variables stand for where they aren't set. */
+/** Values that programs assume for these variables if they aren't set. */
 const USUAL: Environment = {
   ASDF_DATA_DIR: '~/.asdf',
   FNM_DIR: '~/.local/share/fnm',
@@ -81,7 +81,7 @@ function listNamed(file: string, env: Environment): string[] {
   const paths = [...readFileSync(file, 'utf8').matchAll(READS)].map(([, path]) => expand(path!, env))
   return (
     paths
-      // A pattern such as `conf.d/*.sh` stands for what is in the folder.
+      // A pattern such as `conf.d/*.sh` stands for the files of the folder.
       .map(path => (/[*?[]/.test(basename(path)) ? dirname(path) : path))
       .filter(path => isAbsolute(path) && !/[*?[]/.test(path) && !/^\/(dev|proc)\//.test(path))
   )
@@ -110,7 +110,7 @@ export function listStartFiles(folder: string, env: Environment): string[] {
   return [...found]
 }
 
-/** Of a package's own file, only the versions of Node.js that it wants count. It changes with every installed package. */
+/** Of a `package.json`, only the wanted versions of Node.js count, because the file changes with each installed package. */
 const ENGINES = /"engines"\s*:\s*\{[^}]*\}/
 function describe(file: string): string {
   try {
@@ -121,5 +121,5 @@ function describe(file: string): string {
     return ''
   }
 }
-/** Returns a text that is another one as soon as one of the files is. */
+/** Returns a text that changes when one of the files does. */
 export const describeFiles = (files: readonly string[]): string => files.map(describe).join('\n')

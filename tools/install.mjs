@@ -140,7 +140,7 @@ const readLock = () =>
     .digest('hex')
 export const isInstalled = () => readIfThere(stamp) === readLock()
 
-/** macOS translates programs for Intel on an Apple chip, without a word. */
+/** On an Apple chip, macOS also runs the Node.js for Intel, but slowly, and doesn't say so. */
 async function warnOfTranslation() {
   if (process.platform !== 'darwin' || process.arch !== 'x64') return
   const { output } = await runQuietly('sysctl', ['-n', 'sysctl.proc_translated'])

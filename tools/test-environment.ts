@@ -17,7 +17,7 @@ const PERSONAL_VARIABLES = /^(GIT_|npm_config_|XDG_|SSH_AUTH_SOCK$|SSH_ASKPASS$)
  */
 export function setUpTestEnvironment(): void {
   if (process.platform === 'win32') return
-  // Found in the person's home folder, and on macOS nowhere else.
+  // The chosen browser is found by files in the home folder, which is replaced below.
   process.env.ORVO_BROWSER ||= readChoice() ?? ''
   const folder = mkdtempSync(join(tmpdir(), 'orvo-'))
   // Some tests start programs as another user.

@@ -47,7 +47,7 @@ export async function tryBrowser({ path, confinedTo }) {
   requests.on('error', () => {})
   errors.setEncoding('utf8').on('data', chunk => {
     complaint += chunk
-    // The browser goes on without listening to us.
+    // The browser wouldn't end by itself.
     if (findRule(complaint)) browser.kill('SIGKILL')
   })
   ask(1, 'Target.createTarget', { url: 'about:blank' })
@@ -59,7 +59,7 @@ export async function tryBrowser({ path, confinedTo }) {
   try {
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
   } catch {
-    // A program that looks for viruses holds a file. The system clears its folder for temporary files.
+    // An antivirus may still read a file of the profile. The system clears its folder for temporary files.
   }
   return { works, rule: findRule(complaint), complaint }
 }

@@ -511,7 +511,7 @@ export class AgentSession {
     if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
     this.listener.files?.(toolFiles(update))
     const deed = this.forbidden.findDeed(update)
-    if (deed) this.end(`${deed}, which is off for it, so it was ended`)
+    if (deed) this.end(`${deed}, which it isn't allowed to do, so it was ended`)
   }
   private translate(update: SessionNotification['update']): void {
     if (!this.turns.isOpen) return this.translator.translateLate(update)

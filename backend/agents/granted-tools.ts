@@ -17,7 +17,7 @@ export class GrantedTools {
     const tool = findToolOfServer(this.server, call)
     if (tool) this.granted.push({ tool, always: chosen.kind === 'allow_always' })
   }
-  /** Tells if the agent may make a call now. What was allowed once is used up by that. */
+  /** Tells if the agent may make a call now. This uses up a permission that was given for one call. */
   take(tool: string): boolean {
     const known = this.granted.find(one => one.tool === tool)
     if (known && !known.always) this.granted = this.granted.filter(one => one !== known)

@@ -6,7 +6,7 @@ import { findRepositoryFolder } from '../git/branch-of-folder.ts'
 import { askAboutServers, findCheckout } from '../git/trust.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
 
-/** What Claude Code's settings tell of the person's answers about the MCP servers in a project's files. */
+/** Settings of Claude Code that keep the person's answers about the MCP servers in a project's files. */
 interface Answers {
   enableAllProjectMcpServers?: boolean
   enabledMcpjsonServers?: string[]
@@ -33,7 +33,7 @@ function keepAnswer(file: string, servers: readonly string[], isAllowed: boolean
   try {
     if (existsSync(file)) before = JSON.parse(readFileSync(file, 'utf8')) as Answers
   } catch {
-    throw new KnownError(`Your answer can't be kept, because ${file} is damaged. Mend it, and try again.`)
+    throw new KnownError(`Your answer can't be kept, because ${file} is damaged. Repair it, and try again.`)
   }
   const name = isAllowed ? 'enabledMcpjsonServers' : 'disabledMcpjsonServers'
   const after = { ...before, [name]: [...(before[name] ?? []), ...servers] }

@@ -1,9 +1,9 @@
 import { open, stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AiToolCall } from '@shared/ai/session-records.ts'
+import type { AiToolCall, AiTurnItem } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { fileNameOf } from '@shared/paths.ts'
-import { findOpenPlace } from '@system/processes.ts'
+import { findOpenPlace, startTicksAt } from '@system/processes.ts'
 import { type RunMark, sendSignal } from '@system/runs.ts'
 import { listRun, type MarkedProcess, readProcess } from '../agents/marked-processes.ts'
 import { toolCommand } from '../agents/tool-texts.ts'
@@ -138,22 +138,20 @@ export class BackgroundTasks {
     if (this.markSeen !== mark.value) this.known.clear()
     this.markSeen = mark.value
     const all = await listRun(mark)
-    const now = readProcess(process.pid)
-    // Linux gives a process's start in hundredths of a second since the machine's boot. This process's own start is known in both
-    // forms, so it is used to convert the time.
-    const ticksAgo = (Date.now() - performance.timeOrigin) / 10
-    const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
+    const began = startTicksAt(startedAtMs - 100)
     const command = toolCommand(input)?.trim()
     // Codex reports a command only after it has started, so the time alone would miss its shell.
-    const isOfCall = ({ script, startTicks }: MarkedProcess) =>
-      startTicks >= began || (!!command && !!script && hasCommand(script, command))
+    const isOfCall = ({ parent, script, startTicks }: MarkedProcess) =>
+      // The agent itself may have started in the same second. It is the only one that this process has started.
+      (startTicks >= began && parent !== process.pid) ||
+      (!!command && !!script && hasCommand(script, command))
     // A server that an earlier command has left running may have started a process at this moment.
     const ofTasks = [...this.running.values()].flatMap(({ root }) => withChildren(root.pid, all))
     const fresh = all.filter(
       found => isOfCall(found) && !this.known.has(idOf(found)) && !ofTasks.includes(found.pid),
     )
     for (const found of fresh) this.known.add(idOf(found))
-    // What a command has left behind has lost the shell that had started it, and with that its place below the agent.
+    // A process that a command has left running is no longer below the agent, because the shell between them has ended.
     const isLeft = ({ parent }: MarkedProcess) => all.every(({ pid }) => pid !== parent)
     const roots = fresh.filter(
       found =>
@@ -196,6 +194,19 @@ export class BackgroundTasks {
     this.change(tasks => tasks.map(task => (task.id === id ? { ...task, ...news } : task)))
   }
 
+  /** Ends the tool call of a command that has outlasted its turn. Agents don't always report that, and a later turn may be shown. */
+  private endCall(toolCallId: string, success: boolean): void {
+    const end = (item: AiTurnItem): AiTurnItem =>
+      item.kind === 'tool' && item.call.id === toolCallId && item.call.success === null
+        ? { kind: 'tool', call: { ...item.call, success, completedAtMs: Date.now() } }
+        : item
+    this.record.change(view => {
+      const index = view.turns.findLastIndex(({ items }) => items.some(item => end(item) !== item))
+      const turn = view.turns[index]
+      if (turn) view.turns[index] = { ...turn, items: turn.items.map(end) }
+    })
+  }
+
   /** Updates the output shown for running tasks, and marks those that have ended. */
   private async follow(): Promise<void> {
     for (const [id, { end: told, isStopped, output, root }] of this.running) {
@@ -209,6 +220,7 @@ export class BackgroundTasks {
       this.running.delete(id)
       const end = isStopped || !this.mark() ? { state: 'stopped' as const } : (told ?? endIn(outputTail))
       this.update(id, { ...end, endedAtMs: Date.now(), ...(outputTail && { outputTail }) })
+      if (shown?.toolCallId && end.state !== 'stopped') this.endCall(shown.toolCallId, end.state !== 'failed')
       this.onEnd?.()
     }
     if (this.running.size) return

@@ -19,7 +19,7 @@ interface Host {
   ruleFor(request: PermissionRequest): AgentToolRule
 }
 
-/** Answers what a thread's agent asks: by the person's rules, or as the person says. */
+/** Answers the requests of a thread's agent: by the person's rules, or as the person says. */
 export class RequestAnswers {
   /**
    * The last permission that the person gave after the agent had ended. The new agent asks for the same again, and gets it
@@ -80,7 +80,7 @@ export class RequestAnswers {
     if (agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(view, requestId, answer)
     if (!recovered) {
-      // The page still has the text, because the request fails.
+      // If the answer fails, the page still has the person's text.
       if (said) queue.drop(said)
       throw new Error('This was answered already.')
     }

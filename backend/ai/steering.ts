@@ -43,7 +43,7 @@ export class Steering {
     const prompt = this.queue.takeSteer()
     if (!prompt) return
     const { availableCommands } = this.record.view
-    // Commands are no words for a working agent. In its terminal, they wait for the end of the turn, too.
+    // A command such as "/review" can't join a turn. In the agent's own terminal, it waits for the end of the turn, too.
     if (isCommand(prompt.modelText ?? prompt.text, availableCommands))
       return this.queue.giveBack({ ...prompt, kind: 'queue' })
     this.sending = this.send(prompt).finally(() => {
@@ -69,7 +69,7 @@ export class Steering {
     this.record.change(
       view => (view.dispatchingPrompts = view.dispatchingPrompts.filter(one => one !== prompt)),
     )
-    // What the person has stopped waits for them.
+    // After "Stop", the prompt waits until the person sends it.
     this.queue.giveBack({ ...prompt, kind, ...(this.turn.isStopped() && { dispatchError: STOPPED }) })
   }
   /** Called before an event of the agent is added to the transcript. */
@@ -89,7 +89,7 @@ export class Steering {
     }
     this.taken.clear()
   }
-  /** Called when the turn has ended. What the agent hasn't come to begins the next one. */
+  /** Called when the turn has ended. Prompts that the agent hasn't come to begin the next one. */
   async end(): Promise<void> {
     await this.sending
     for (const prompt of [...this.taken].toReversed()) this.giveBack(prompt, 'steer')

@@ -213,6 +213,7 @@ export class ThreadStore {
   listSummaries(): AiThreadSummary[] {
     return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
+  /** Returns threads without turns. A prompt that was never sent may stand in their composer. */
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }

@@ -120,7 +120,7 @@ export function continueTurn(record: ThreadRecord, prompt: QueuedPrompt): void {
   const answer = record.view.turns.at(-1)!
   const mode = prompt.mode ?? record.view.mode
   const asked = toUserTurn(prompt, { queueKind: 'steer' }, mode, prompt.queuedAtMs ?? Date.now())
-  // The agent reports the end of a command that still runs to the last answer.
+  // Calls that still run move below the prompt with the answer's id, because the agent reports their end to the last answer.
   const running = answer.items.filter(item => item.kind === 'tool' && item.call.success === null)
   const items = answer.items.filter(item => !running.includes(item))
   const before = items.length ? [{ ...finishItems({ ...answer, items }), id: newMessageId() }] : []

@@ -32,8 +32,8 @@ interface Turns {
 }
 
 /**
- * What a thread's agent does although nobody has written a prompt: it goes on when a background command has ended. What a person has
- * stopped goes on only when that person says so.
+ * Work of a thread's agent that no prompt has begun: the agent goes on when a background command has ended. After the person has
+ * stopped something, it goes on only when they say so.
  */
 export class UnpromptedWork {
   /** True if the person has stopped a background command since the last prompt. Claude Code takes that for a failure, and acts. */
@@ -111,7 +111,7 @@ export class UnpromptedWork {
     else if (!view.queuedPrompts.some(({ text }) => text === ENDED_COMMAND))
       queue.add({ ...prompt, dispatchError: BUDGET_SPENT })
   }
-  /** Goes on with what has happened during the turn that has just ended. */
+  /** Lets the agent go on if a background command ended during the turn that is over now. */
   goOnAfterTurn(): void {
     const { agent, record } = this.thread
     if (agent.session?.hasGoneOn) this.goOn()

@@ -12,7 +12,10 @@ const describe = (branch: string | null) => branch ?? 'no branch'
 export class KeptBranches {
   private readonly branches = new Map<string, { name: string | null; at: number }>()
 
-  /** `record` tells the page in which folders the run keeps a branch. It asks the person before it checks out another one there. */
+  /**
+   * `record` tells the page in which folders the run keeps a branch. The page asks the person before it checks out another one
+   * there.
+   */
   constructor(private readonly record: AutomationDebugRun) {}
 
   keep(folder: string): void {
@@ -26,8 +29,8 @@ export class KeptBranches {
     return name && nameNow(folder, name, at)
   }
   /**
-   * Call when a step begins that can check out a branch, and the result when it ends. What the person has checked out in Orvo meanwhile
-   * wasn't done by the step.
+   * Call this before a step that can check out a branch, and the returned function after it. The run then keeps the step's branch,
+   * but not one that the person has checked out in Orvo meanwhile.
    */
   follow(): () => void {
     const since = Date.now()
@@ -43,7 +46,7 @@ export class KeptBranches {
     const [branch, now] = [this.find(folder), readBranch(folder)]
     if (branch === now) return branch
     throw new Error(
-      `Nothing was done, because ${describe(now)} is checked out by now. This run works in ${describe(branch)}.`,
+      `Nothing was done, because ${describe(now)} is checked out now. This run works on ${describe(branch)}.`,
     )
   }
 }

@@ -22,7 +22,7 @@ const isAlive = (pid: string) => {
 }
 /**
  * Waits until a command has written its id to a file, and returns that. Tests that run at the same time as others pass their own
- * `expect`, because `poll` of the common one may take another test for its own.
+ * `expect`, because `poll` of the global one can report to the wrong test.
  */
 async function takeId(name: string, own = expect): Promise<string> {
   const file = join(folder, name)

@@ -161,7 +161,7 @@ export class Triggers {
   }
   private async lookInTime(): Promise<void> {
     const { timer } = this
-    // What was due during the sleep would mostly fail without a network.
+    // Automations that were due during the sleep would mostly fail without a network.
     if (Date.now() - this.checkedUntil > AWAKE_MS) await whenConnected()
     // The timer was set again if automations were changed meanwhile, or stopped with Orvo.
     if (timer !== this.timer || !this.isStarted) return

@@ -18,7 +18,7 @@ import { quoteWord } from '@system/shells.ts'
 import { TestRepository } from '../git/test-repository.ts'
 import { cleanOutput, findOutputHolders, findProtectedOutput, type OutputPlace } from './clean-output.ts'
 import { measureFolder } from './measure-folder.ts'
-import { takeAway } from '../folders/take-away.ts'
+import { takeAway } from '../folders/remove-folder.ts'
 
 let repo: TestRepository
 let outside: string

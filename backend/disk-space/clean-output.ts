@@ -18,7 +18,7 @@ import {
 import { createProtection, findProtection } from '../folders/matches-pattern.ts'
 import { comesBack } from '../git/worktrees/only-here.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from '../folders/survey-folder.ts'
-import { deleteTree, takeAway } from '../folders/take-away.ts'
+import { deleteTree, takeAway } from '../folders/remove-folder.ts'
 
 /** A folder that was changed within this time may still be needed, because a build that has just ended is often continued. */
 const RECENT_MS = 10 * 60_000

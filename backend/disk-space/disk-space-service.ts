@@ -10,6 +10,7 @@ import type {
 } from '@shared/contract/disk-space.ts'
 import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { isTaskAtWork } from '@shared/tasks/workflow-rules.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
@@ -25,7 +26,7 @@ import { DiskSweeper } from './disk-sweeper.ts'
 import { ExternalCleanup } from './external-cleanup.ts'
 import { findMountPoint } from '../folders/folder-use.ts'
 import { readFreeSpace } from '../folders/free-space.ts'
-import { isAtWork, WorktreeWork } from './worktree-work.ts'
+import { WorktreeWork } from './worktree-work.ts'
 
 /** Numbers by which Linux knows file systems on which files can share data: btrfs, XFS and bcachefs. */
 const SHARING = [0x9123683e, 0x58465342, 0xca451a4e]
@@ -161,7 +162,7 @@ export function createDiskSpaceService(
       ...(sizes.length && {
         typicalWorktreeBytes: Math.round(sizes.reduce((sum, size) => sum + size, 0) / sizes.length),
       }),
-      runningTasks: tasks.flat().filter(isAtWork).length,
+      runningTasks: tasks.flat().filter(isTaskAtWork).length,
       cargoProject,
       ...(cargoProject && { targetMode: newTargetMode(rest, projectId) }),
       itemIds,

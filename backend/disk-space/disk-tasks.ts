@@ -15,7 +15,7 @@ import { measureFolder } from './measure-folder.ts'
 import { measureOutsideCaches } from './outside-caches.ts'
 import { reviewWorktree } from './review-worktree.ts'
 import { cancelCommands, runCommand } from './run-command.ts'
-import { deleteTree, settleRemoval } from '../folders/take-away.ts'
+import { deleteTree, settleRemoval } from '../folders/remove-folder.ts'
 
 /** Tasks of the process that examines and deletes folders. Arguments and results are sent as JSON. */
 export const diskTasks = {

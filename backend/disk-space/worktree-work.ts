@@ -4,11 +4,9 @@ import type { DiskHolder, DiskWorktree, DiskWorktreeOwner } from '@shared/contra
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPathInside } from '@shared/paths.ts'
-import { isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, isTaskAtWork, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import type { Invoke } from '../automations/run-context.ts'
 
-const AT_WORK = ['running', 'awaitingInput']
-export const isAtWork = ({ workflow }: Task): boolean => AT_WORK.includes(workflow.state)
 /** Ids of threads begin with this if an agent has started them. */
 const RUN_THREAD = 'run-'
 
@@ -111,7 +109,7 @@ export class WorktreeWork {
 
   /** Finds the task, thread or terminal that works in a worktree. With `isWhole`, a terminal that does nothing counts, too. */
   async findUser(path: string, isWhole = false): Promise<DiskHolder | null> {
-    const task = (await this.listTasks(path)).find(isAtWork)
+    const task = (await this.listTasks(path)).find(isTaskAtWork)
     if (task) return { kind: 'taskLease', taskId: task.id, number: task.number }
     for (const { binding, command, cwd, key, kind, label, live, stop, threadId } of this.listActivity()) {
       const folder = (binding && 'cwd' in binding && binding.cwd) || cwd

@@ -38,7 +38,7 @@ function explainCommit(output: string): GitError {
     return new GitError('Nothing is staged, so nothing was committed.', undefined, output)
   if (/would make\s+it empty/.test(output))
     return new GitError(
-      'Nothing would be left of the last commit: what is staged takes back all that it did.',
+      'The staged changes undo the whole last commit, so nothing would be left of it.',
       'nothingLeft',
       output,
     )
@@ -60,16 +60,16 @@ function explainRefusedPush(output: string): GitError {
 
 export const lockedError = (lock: string, output: string): GitError =>
   new GitError(
-    `Another program is changing this repository. If none is, one was stopped at it: delete ${lock} and try again.`,
+    `Another program is changing this repository. If none is running, delete the file that it left, ${lock}, and try again.`,
     undefined,
     output,
   )
 
 const MANY = { changedFiles: 'manyChangedFiles', newFiles: 'manyNewFiles' } as const
 /**
- * Returns the error for a change that would overwrite uncommitted files. New files are to be moved away, because a stash without
- * untracked files wouldn't take them along. To commit is no advice for ignored ones, which may hold keys. Their error has no
- * reason, so that the page doesn't offer it either.
+ * Returns the error for a change that would overwrite uncommitted files. It advises against stashing new files, because a stash
+ * without untracked files leaves them in the way, and against committing ignored files, which may hold keys. The page offers help
+ * by the error's reason, so the one about ignored files has none.
  */
 export function overwrittenError(
   [first, ...others]: readonly string[],
@@ -88,7 +88,7 @@ export function overwrittenError(
   return new GitError(said, others.length > 2 ? MANY[kind] : kind, output)
 }
 
-/** Makes an error that a person understands of the output of a failed git command. */
+/** Turns the output of a failed git command into an error that a person understands. */
 export function explain(error: ExecFileException, output: string, cwd: string, command: string): GitError {
   if (error.name === 'AbortError') return new GitError('It was stopped.', 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? findFolderFault(cwd) : null

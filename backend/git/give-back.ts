@@ -1,7 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import { findChanges, LISTED, listPaths } from './changes.ts'
 import { withOwnIndex } from './own-index.ts'
-import { READS_FILES } from './put-away.ts'
+import { READS_FILES } from './write-stashes.ts'
 import { type Repository, writeTree } from './repository.ts'
 import { type GitError, tellMore } from './git-error.ts'
 import { runGit, WAS_WRITING } from './run-git.ts'

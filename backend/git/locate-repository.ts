@@ -16,7 +16,7 @@ export interface Repository {
 }
 
 interface Located {
-  /** Differs as soon as git could give another answer. */
+  /** Changes as soon as git could find another repository, or other settings. See `readState`. */
   state: string
   repository: Promise<Repository>
 }
@@ -43,10 +43,10 @@ async function askGit(cwd: string): Promise<Repository> {
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
   const named = (await runGit(cwd, ['rev-parse', ...places])).split(/\r?\n/).filter(Boolean)
   const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
-  // All later commands start in that folder.
+  // Later commands start in `root`, where git would find no repository.
   if (!existsSync(join(root, '.git')))
     throw new GitError(
-      `This repository's files are in ${root} (core.worktree), where nothing leads back to it. Use it in a terminal.`,
+      `This repository keeps its files in another folder, ${root} (core.worktree). Orvo can't work with that, so use a terminal.`,
       'needsTerminal',
     )
   return { root, gitDir, commonDir }

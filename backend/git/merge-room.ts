@@ -1,7 +1,7 @@
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import { type OwnObjects, withOwnIndex } from './own-index.ts'
-import { NOBODY } from './put-away.ts'
+import { NOBODY } from './write-stashes.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { findCommit, type Repository, writeEmptyTree } from './repository.ts'
 import { overwrittenError } from './git-error.ts'

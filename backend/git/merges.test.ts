@@ -36,7 +36,7 @@ function branchOff(): void {
   repo.commit('ours')
 }
 
-test('the end of a rebase names earlier words that stay in the stash, because newer ones are in their place', async () => {
+test('the end of a rebase names files whose earlier changes stay in the stash, because newer ones are in their place', async () => {
   branchOff()
   repo.write('theirs', 'ours\n')
   repo.commit('conflict')

@@ -9,9 +9,12 @@ const MAX_BYTES = 64 * 1024 * 1024
  * and keeps them when the repository moves.
  */
 const NOTES = {
-  /** The full name of the branch that a worktree works on. Others may be checked out there later, and would seem to be all its work. */
+  /**
+   * Full name of the branch on which a worktree works. Another branch may be checked out there later, and its commits would count
+   * as the worktree's work.
+   */
   branch: 'orvo-branch',
-  /** The commit on which the work begins, and the branch from which that came. */
+  /** Commit on which the work begins, and the branch that had it then. */
   start: 'orvo-start',
   /** The project's local files that were copied into the worktree. */
   copies: 'orvo-copies',
@@ -35,7 +38,7 @@ export function readNote(gitDir: string, name: NoteName): string {
     throw error
   }
 }
-/** Writes a note to the disk at once. After a power cut, an empty one would mean something else. */
+/** Writes a note to the disk at once. A power cut could otherwise leave it empty, which has another meaning. */
 export const writeNote = (gitDir: string, name: NoteName, text: string): void =>
   writeFileSync(join(gitDir, NOTES[name]), text, { flush: true })
 export const addToNote = (gitDir: string, name: NoteName, line: string): void =>

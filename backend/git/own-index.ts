@@ -33,7 +33,7 @@ export async function withOwnIndex<T>(
   }
 }
 
-/** Tells if a repository was cloned without all of its files. Git marks what it has got from the remote then. */
+/** Tells if a repository was cloned without all of its files. Git marks each pack from the remote with a file `.promisor` then. */
 export const isPartial = (objects: string): boolean =>
   existsSync(join(objects, 'pack')) &&
   readdirSync(join(objects, 'pack')).some(name => name.endsWith('.promisor'))
@@ -51,7 +51,8 @@ export async function withOwnObjects<T>(
   look: (env: OwnObjects) => Promise<T>,
 ): Promise<T> {
   const objects = join(commonDir, 'objects')
-  // A clone without all files downloads those that git compares. They would be lost with the folder, and downloaded again next time.
+  // For a partial clone, git downloads the files that it compares. In the temporary folder they would be lost, and downloaded again
+  // next time.
   if (isPartial(objects)) return await look({})
   // Git itself gives such names to temporary folders, and `git gc` deletes those that were left behind.
   const folder = await mkdtemp(join(objects, 'tmp_objdir-look-'))

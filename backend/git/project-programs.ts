@@ -8,7 +8,7 @@ import { listNamedCommits } from './whose-commits.ts'
 /** Commands that change no files and no branches. */
 const READS =
   /^(blame|cat-file|check-attr|check-ignore|check-ref-format|config|diff|diff-files|diff-index|diff-tree|for-each-ref|hash-object|log|ls-files|ls-remote|ls-tree|merge-base|merge-tree|remote|rev-list|rev-parse|show|status|var|write-tree)$/
-/** Commands whose hooks people rely on. They don't run without them. */
+/** Commands whose hooks people rely on, for example to check a commit. They never run with the hooks left out. */
 const NEEDS_HOOKS = /^(am|cherry-pick|commit|merge|pull|push|rebase|revert)$/
 const MAKES_NO_COMMIT = /^--(abort|ff-only|quit|skip)$/
 /** Commands that bring a commit's files into the checkout, where a development server would take them up at once. */

@@ -75,7 +75,7 @@ test.each<[string, string | null]>([
   expect(found).toEqual(remote ? [remote] : [null, 'whichRemote'])
 })
 
-test('a branch that follows a local one is compared with that, and counts as unpublished', async () => {
+test('a branch that follows a local branch is compared with it, and counts as unpublished', async () => {
   const { cwd } = repo
   repo.git('switch', '-q', '--create', 'local', '--track', 'main')
   repo.commit('second')

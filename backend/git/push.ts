@@ -15,7 +15,10 @@ import { droppedError, findDropped, findTakenBack, takenBackError } from './take
 const NO_RIGHT =
   /^(?![^]*failed to push some refs)[^]*(\b403\b|Permission to .+ denied|not allowed to push|not authorized to write)/i
 
-/** Sets the remote to which a branch is pushed. Without a branch, all are, for example to a fork if "origin" is the original. */
+/**
+ * Sets the remote to which a branch is pushed, or all branches if none is named, for example to a fork when "origin" is the
+ * original.
+ */
 export async function setPushRemote({
   cwd,
   remote,
@@ -32,8 +35,8 @@ export async function setPushRemote({
 }
 
 /**
- * Has a remote's branch fetched from now on, where a clone of a single branch (`--depth 1`) leaves out all others. Git would never know
- * of the pushed branch then, and refuse to pull from it.
+ * Makes git fetch a remote's branch from now on. A clone of a single branch (`--depth 1`) leaves out all others, so git would never
+ * know of the pushed branch, and refuse to pull from it.
  */
 async function fetchToo(root: string, remote: string, ref: string): Promise<void> {
   const settings = await runGit(root, ['config', '--get-all', `remote.${remote}.fetch`], { goodCodes: [1] })

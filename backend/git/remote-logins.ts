@@ -10,7 +10,7 @@ export interface GitLogin {
   origin: string
   username: string
   token: string
-  /** Whose account it is, as the forge names them. */
+  /** Name of the account at the forge. */
   person?: string
   /** Whether the remote's address names this person, as in "https://ann@forge.example/". */
   isNamed?: boolean
@@ -74,8 +74,8 @@ export const isRefused = (error: Partial<GitError>): boolean =>
   SIGNED_OUT.test(textOf(error)) ||
   NO_ACCESS.test(textOf(error))
 /**
- * Tells if a push that the remote has refused may be tried again with a forge account. That is only so if nobody was named yet, or
- * the account's own person. Otherwise, the push of one person would be repeated as another one's.
+ * Tells if a push that the remote has refused may be tried again with a forge account. Not if the remote's address names another
+ * person: the push would then be made under a wrong name.
  */
 export function mayPushAs({ isNamed, person = '' }: GitLogin, error: Partial<GitError>): boolean {
   const text = textOf(error)

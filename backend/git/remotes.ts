@@ -212,6 +212,6 @@ export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) =
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')
   if (ahead || !upstream) await push(root, exchange.bringsBack)
-  // The page can't count them: a rebase drops commits that the remote has already, for example squashed into one.
+  // The page can't count the pushed commits: a rebase drops those that the remote has already, for example squashed into one.
   return { pushed: ahead }
 })

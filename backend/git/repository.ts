@@ -55,8 +55,8 @@ export async function requireCommit(cwd: string, name: string): Promise<string> 
 }
 
 /**
- * Writes what an index holds as a tree, and returns its id. By default, git makes sure of each file for that: in a clone without all of
- * them, it would download the others of a whole monorepo.
+ * Writes the files of an index as a tree, and returns its id. Git checks by default that it has each of these files: in a partial
+ * clone of a monorepo, it would download all that are missing.
  */
 export const writeTree = async (cwd: string, env: Record<string, string> = {}): Promise<string> =>
   (await runGit(cwd, ['write-tree', '--missing-ok'], { env })).trim()

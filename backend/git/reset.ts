@@ -4,7 +4,7 @@ import { requireStill } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
-import { putAway } from './put-away.ts'
+import { stashChanges } from './write-stashes.ts'
 import { findCommit, requireCommit, requireRepository, writeTree } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
@@ -37,7 +37,7 @@ export async function resetBranch(request: ResetBranch): Promise<GitReset> {
   const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
   if (isStashed && mode === 'hard') await requireNothingOverwritten(repository, commit, { onlyIgnored: true })
   const stashId = isStashed
-    ? await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
+    ? await stashChanges(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
     : null
   // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
   const how = isStashed && mode === 'hard' ? 'keep' : mode

@@ -62,8 +62,8 @@ function gitEnvironment(extra: Record<string, string> = {}, ofFolder?: NodeJS.Pr
 }
 
 /**
- * Without a name in its settings, git on macOS makes up an author from the names of the account and the computer. People who have told
- * their address only in a variable would be refused as well, so their git may go on.
+ * Keeps git from making up an author from the names of the account and the computer, as it does on macOS when its settings name
+ * nobody. With this setting, git would also refuse people whose address is only in a variable, so they don't get it.
  */
 const neverMadeUp = ({ EMAIL, GIT_AUTHOR_EMAIL }: NodeJS.ProcessEnv) =>
   EMAIL || GIT_AUTHOR_EMAIL ? [] : ['-c', 'user.useConfigOnly=true']
@@ -269,8 +269,9 @@ export async function runGitBytes(
   await requireTrust(cwd, options.env?.GIT_DIR)
   const [command = ''] = findCommand(args)
   const run = withTrustedPrograms(cwd, args, async settings => {
-    // Hooks need the folder's tools, and its `.envrc` may name the author of commits, or the key for a remote. There are settings only
-    // where the person doesn't trust the files: start-up files could run some.
+    // Hooks need the folder's tools, and its `.envrc` may name the author of commits, or the key for a remote. `settings` is only
+    // filled where the person doesn't trust the files yet. There, the folder's environment can't be asked, because that runs
+    // start-up files.
     const takesFolder = !settings.length && (RUNS_HOOKS.test(command) || WAITS_FOR_REMOTE.test(command))
     const ofFolder = takesFolder ? await environmentForGit(cwd) : undefined
     return await withLookFilters(cwd, args, options.env, storage =>

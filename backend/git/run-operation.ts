@@ -14,7 +14,7 @@ import {
   readOperation,
 } from './operation.ts'
 import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwrites.ts'
-import { forgetKept, keepWritten } from './put-away.ts'
+import { forgetKept, keepWritten } from './write-stashes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, tellMore } from './git-error.ts'

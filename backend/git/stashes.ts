@@ -6,7 +6,7 @@ import { requireRoomFor, tryChange } from './merge-room.ts'
 import { requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
 import { withOwnIndex } from './own-index.ts'
-import { putAway } from './put-away.ts'
+import { stashChanges } from './write-stashes.ts'
 import { listStashes } from './refs.ts'
 import { type Repository, requireRepository, writeTree } from './repository.ts'
 import { GitError } from './git-error.ts'
@@ -32,7 +32,7 @@ export async function createStash({ cwd, message, includeUntracked }: CreateStas
         ? 'Only new files are there, which git leaves out. Include untracked files to stash them.'
         : 'There are no changes to stash.',
     )
-  if (!(await putAway(repository, message, includeUntracked)))
+  if (!(await stashChanges(repository, message, includeUntracked)))
     throw new GitError(
       'Nothing was stashed. What has changed in a submodule, or another repository in here, is stashed there.',
     )

@@ -83,13 +83,13 @@ async function isLeftBehind(root: string, path: string): Promise<boolean> {
 }
 
 /**
- * Tells if a new file or folder stays out of a commit of all changes: a repository that was cloned into this one, of which git would
- * only record the current commit, and a file that git can't store.
+ * Tells if "commit all" leaves out a new file or folder: a repository that was cloned into this one, because git would only record
+ * its current commit, or a file that git can't store.
  */
 export const isLeftOut = ({ isRepository, path, unstagedKind }: StatusEntry): boolean =>
   unstagedKind === 'untracked' && (isRepository || isDeviceName(fileNameOf(path)))
 export const describeDevices = (paths: readonly string[]): string =>
-  `Git can't store ${nameFew(paths)}: on Windows, that is the name of a device. A script has mostly created it by mistake, and you can delete it.`
+  `Git can't store ${nameFew(paths)}: on Windows, that is the name of a device. Scripts create such files by mistake, and you can delete them.`
 
 /** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
 interface LeftSubmodules {

@@ -47,7 +47,7 @@ export class TestRepository {
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
   }
-  /** Makes a commit with all files of the checkout, which arrives as if it were fetched: nothing here has made it. */
+  /** Makes a commit of all files, and points a ref to it as a fetch would do. Git's log then doesn't say that it was made here. */
   receive(ref: string): string {
     this.git('add', '--all')
     const made = ['-c', 'user.name=Alice', 'commit-tree', '-p', 'HEAD', '-m', 'theirs']

@@ -47,7 +47,7 @@ export function createTrustQuestions(
     open.get(id)?.answer(isTrusted)
     open.delete(id)
   }
-  /** Trusts repositories and projects. Questions about them may be open, and have their answer then. */
+  /** Trusts repositories and projects, and answers the open questions about them. */
   function trust(folders: readonly string[]): void {
     for (const cwd of folders) {
       trustRepository(cwd)
@@ -96,10 +96,10 @@ export function createTrustQuestions(
         return null
       },
     },
-    // All that waits for an answer would keep Orvo from ending.
+    // Programs that wait for an answer would keep Orvo from ending.
     close() {
       isClosing = true
-      // It is no answer either: a no would be kept.
+      // Each question fails, because a refusal would be stored as the person's own.
       for (const { fail } of open.values()) fail(ENDS())
     },
   }

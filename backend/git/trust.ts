@@ -122,7 +122,10 @@ export function keepTrust(from: string, to: string): void {
   else if (!findCheckout(to) && existsSync(recordOf(to, from))) noteTrust(recordOf(to), to)
 }
 
-/** The text in place of a `.git` in records about a whole repository. */
+/**
+ * Takes the place of the path of `.git` in a record. It says that Orvo has cloned the repository, and that the person hasn't
+ * answered yet for its files.
+ */
 const CLONED = 'cloned by Orvo'
 const OWN_COMMITS = 'own commits'
 /**
@@ -146,7 +149,7 @@ export interface TrustQuestion {
   start?: string | undefined
   /** True if git's hooks would run these files at once, also where nothing else does. */
   runsHooks?: boolean
-  /** The new MCP servers about which this asks, in a project whose files are trusted. */
+  /** New MCP servers, if the question is about these. The project's other files are trusted already. */
   servers?: readonly string[]
 }
 export interface UntrustedFiles extends TrustQuestion, GitFolders {
@@ -160,11 +163,12 @@ export type TrustInFiles = boolean | null
 type AskPerson = (question: TrustQuestion) => Promise<TrustInFiles>
 /** Returns the folder of the project to which a folder belongs. */
 type FindProject = (folder: string) => string | undefined
-// A process that can't reach the person starts nothing there. What it checks out waits until something else starts.
+// For a process that can't ask the person. It starts nothing there, and files that it only checks out wait until something else
+// starts.
 let askPerson: AskPerson = ({ runsHooks, start }) =>
   Promise.resolve(start === undefined || runsHooks ? false : null)
 let findProject: FindProject = () => undefined
-/** Sets how this process reaches the person, and how it learns which folders are projects. */
+/** Sets how this process asks the person, and how it finds the project of a folder. */
 export function askAboutFilesBy(ask: AskPerson, find: FindProject = () => undefined): void {
   askPerson = ask
   findProject = find
@@ -174,7 +178,7 @@ export function askAboutFilesBy(ask: AskPerson, find: FindProject = () => undefi
 function isTrustedProject(folder: string): boolean {
   const project = resolveLinks(findProject(folder) ?? '')
   if (!existsSync(project) || existsSync(recordOf(project))) return true
-  // An empty folder has nobody's files, and what comes there next is made here.
+  // An empty folder has no files of others, and later ones are made here.
   const isEmpty = !readdirSync(project).length
   if (isEmpty) noteTrust(recordOf(project), project)
   return isEmpty

@@ -5,7 +5,7 @@ import { currentBranch } from './current-branch.ts'
 import { giveBack, restoreChanged } from './give-back.ts'
 import { isHeldByOperation, readOperation, requireNothingBegun } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
-import { listIfLost, listMerged, recordChanges } from './put-away.ts'
+import { listIfLost, listMerged, recordChanges } from './write-stashes.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { GitError, reword, tellMore } from './git-error.ts'
 import { type GitOptions, runGit, WAS_WRITING } from './run-git.ts'
@@ -181,7 +181,7 @@ export async function beginOperation(
   const isRebase = args[0] === 'rebase' || args.some(arg => /^--rebase(=|$)/.test(arg))
   if (target) await requireNothingOverwritten(repository, target, { isRebase })
   const before = await findCommit(root, 'HEAD')
-  // To move a branch forward, git leaves uncommitted changes where they are.
+  // A fast-forward leaves uncommitted changes where they are.
   const setsAside = /^(merge|pull)$/.test(args[0]!) && !args.includes('--ff-only')
   const kept = setsAside ? await recordChanges(repository) : null
   try {

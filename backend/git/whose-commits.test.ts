@@ -282,7 +282,7 @@ test('a commit of a pull request asks also if none of its branches is here', asy
   expect(asked).toEqual(['pull request #12'])
 })
 
-/** What happens in a week, and the folder in which a person works in Orvo after each step. */
+/** Steps of an ordinary week. Each names the folder in which the person then works in Orvo. */
 const WEEK: [string, string][] = [
   ['shop', 'cd shop; add mine; git push -q'],
   [

@@ -5,7 +5,7 @@ import { askGit, askGitAbout, type GitFolders } from './ask-git.ts'
 import { readText } from './branch-of-folder.ts'
 import { isSameAddress, parseRemoteUrl } from './remote-address.ts'
 
-/** Key in git's settings of a branch. It tells from which pull request of a fork Orvo has made the branch. */
+/** Key in git's settings of a branch. Its value names the pull request of a fork from which Orvo has made the branch. */
 export const FORK_NOTE = 'orvorequest'
 
 type Settings = ReadonlyMap<string, readonly string[]>
@@ -84,7 +84,7 @@ const seenIn = (file: string) => {
   return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()
 }
 const known = new Map<string, { seen: string | undefined; settings: Promise<Settings> }>()
-/** Asks git again only when the file with its settings has changed. */
+/** Reads git's settings, and again only after their file has changed. */
 function readSettings(folders: GitFolders): Promise<Settings> {
   const file = join(folders.commonDir, 'config')
   const seen = seenIn(file)
@@ -101,7 +101,7 @@ function readSettings(folders: GitFolders): Promise<Settings> {
       return found
     },
     (error: { code?: unknown }) => {
-      // Git's code for no such setting.
+      // Git's exit code when no setting matches.
       if (error.code === 1) return new Map()
       known.delete(file)
       throw error
@@ -152,7 +152,7 @@ export function noteMade(folders: Pick<GitFolders, 'commonDir'>, commit: string)
 const MADE_HERE =
   /^(?:(?:commit|cherry-pick|revert|am)(?=[ :])(?!.*: fast-forward$)|(?:rebase|pull)\b.*? \((?:pick|reword|edit|squash|fixup|merge|continue)\): |.*: Merge made\b)/
 
-/** Somebody else's commits, which came here by any way. */
+/** Commits of somebody else, from a pull request, a fork or any other remote. */
 export interface Stranger {
   /** Tells whose they are, such as "pull request #12 from alice/shop". Null if no ref has them. */
   fork: string | null

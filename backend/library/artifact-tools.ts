@@ -255,7 +255,7 @@ export function createArtifactTools(
         const emptied = steps.filter(({ op }) => op === 'clear' || op === 'drop').map(step => step.collection)
         const { title } = find(callerId, id)
         if (emptied.length) return `Delete all data in "${emptied.join('", "')}" of the artifact "${title}"`
-        // What an agent has written itself, it may delete.
+        // An agent may delete the records that it has written itself.
         const deleted = steps.filter(({ op }) => op === 'delete')
         const ofOthers = deleted.filter(step => {
           const given = 'id' in step ? step.id : docId

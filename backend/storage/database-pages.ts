@@ -75,10 +75,10 @@ export class DatabasePages {
   readonly #seen = new Set<number>()
 
   constructor(readonly file: number) {
-    // Of a file that is no database, the numbers lead to no rows.
+    // In a file that is no database, the numbers of this header lead to no rows.
     const header = Buffer.alloc(100)
     readSync(file, header, 0, header.length, 0)
-    // One page of 65,536 bytes would need a number that doesn't fit there.
+    // Two bytes can't hold 65,536, so SQLite writes 1 for pages of that size.
     this.#size = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16)
     this.#usable = this.#size - header.readUInt8(20)
   }

@@ -1,12 +1,11 @@
 import type { Task, TaskPullRequestRef } from '@shared/contract/task-records.ts'
-import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, isTaskAtWork, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { moveAndReset } from './move-task.ts'
 import { isSamePull, linkPull, listOtherNames, renamePull } from './task-pulls.ts'
 import type { TaskRecords } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 import type { TaskCompletion } from './workflow/task-completion.ts'
 import { WORKTREE } from './workflow/task-places.ts'
-import { isAtWork } from './workflow/task-workflow.ts'
 
 export interface PullListener {
   opened: (cwd: string, pull: TaskPullRequestRef) => void
@@ -44,7 +43,7 @@ export function followPulls(
           records.edit(task.projectId, edit => {
             linkPull(edit, task.id, pull, 'system')
             // An open pull request puts its task into review. Merging it then completes the task.
-            if (!isAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
+            if (!isTaskAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
               moveAndReset(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
           })
     },

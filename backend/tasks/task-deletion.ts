@@ -1,7 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { isTaskAtWork } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { keepPlaces, rejoinParts, withDescendants } from './task-relations.ts'
-import { isAtWork } from './workflow/task-workflow.ts'
 
 /** How long a deleted task can be restored. After that, it is removed from the database. */
 const KEEP_MS = 24 * 60 * 60 * 1000
@@ -55,7 +55,7 @@ export class TaskDeletion {
       if (!batch) throw new Error(GONE)
       for (const task of batch.tasks) {
         edit.put(task)
-        if (!isAtWork(task)) continue
+        if (!isTaskAtWork(task)) continue
         const { step } = task.workflow
         // The agent of the task was stopped when the task was deleted.
         edit.update(task.id, { workflow: { ...task.workflow, state: 'stopped', reason: null } })

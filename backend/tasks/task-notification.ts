@@ -1,9 +1,8 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { TaskNotifications } from '@shared/settings/notification-settings.ts'
-import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isTaskAtWork, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
-import { isAtWork } from './workflow/task-workflow.ts'
 
 type Moment = [rule: keyof TaskNotifications, body: string, isSo: (task: Task) => boolean]
 const MOMENTS: readonly Moment[] = [
@@ -19,8 +18,8 @@ const MOMENTS: readonly Moment[] = [
 const MAX_BODY = 200
 
 function hasFinishedStep(before: Task, task: Task): boolean {
-  const isOver = !isAtWork(task) || task.workflow.step !== before.workflow.step
-  return isAtWork(before) && isOver && !['error', 'stopped', 'queued'].includes(task.workflow.state)
+  const isOver = !isTaskAtWork(task) || task.workflow.step !== before.workflow.step
+  return isTaskAtWork(before) && isOver && !['error', 'stopped', 'queued'].includes(task.workflow.state)
 }
 
 /**

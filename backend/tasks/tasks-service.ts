@@ -1,5 +1,11 @@
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import { isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  isDoneStatus,
+  isTaskAtWork,
+  isTaskUnderWay,
+  requireStillIn,
+  statusOfRole,
+} from '@shared/tasks/workflow-rules.ts'
 import { planText } from '@shared/tasks/plan-text.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
@@ -31,7 +37,7 @@ import type { TaskForge } from './workflow/open-task-pull.ts'
 import { TaskCompletion } from './workflow/task-completion.ts'
 import { TaskPlaces, WORKTREE } from './workflow/task-places.ts'
 import { TaskWorkflows } from './workflow/task-workflows.ts'
-import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
+import { TaskEngine } from './workflow/task-workflow.ts'
 
 const MAX_FIXES = 60
 
@@ -218,7 +224,7 @@ export function createTasksService(
           requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
           const listWorking = () =>
-            listResting(records.tasksOf(task.projectId), records.get(taskId), status).filter(isAtWork)
+            listResting(records.tasksOf(task.projectId), records.get(taskId), status).filter(isTaskAtWork)
           // Repeated, because an agent may start on the next part while another one is being stopped.
           for (let working = listWorking(); working.length; working = listWorking()) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
@@ -280,7 +286,7 @@ export function createTasksService(
           if (!runId) await completion.stop(taskId)
           await engine.stop(taskId, runId)
           const task = records.get(taskId)
-          if (runId && (isAtWork(task) || task.workflow.state === 'queued'))
+          if (runId && isTaskUnderWay(task))
             throw new Error(
               `#${task.number} had gone on to other work by then. Stop that, too, if you mean it.`,
             )
@@ -305,7 +311,7 @@ export function createTasksService(
             throw new Error(`Pick between 1 and ${MAX_FIXES} things to fix.`)
           return change(taskId, edit => {
             const { workflow } = edit.get(taskId)
-            if (isAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
+            if (isTaskAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
             completion.requireReview(edit.get(taskId))
             const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
             edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })

@@ -388,7 +388,7 @@ export class PseudoTerminal {
     const next = this.code === null ? this.listNext() : []
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
     if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
-    // Their scripts ask these. If Orvo did so, too, many would take that for an order to end without saving.
+    // These programs are asked by their script. If Orvo asked them, too, many would take that for an order to end without saving.
     const asked = next.filter(endsItsPrograms).flatMap(({ pid }) => listDescendants(pid))
     await interruptProcesses(next, this.watchPatience())
     if (this.code === null) {

@@ -77,7 +77,7 @@ export interface StoredSession {
  * at work while Orvo ends; a command has ended with Orvo, or was lost when the backend was killed. Null if it has no reason to end.
  */
 type Ending = 'hasRest' | 'asked' | 'withApp' | 'endedWithApp' | 'lost' | null
-/** What is told about a command that was cut off, until its terminal is started again. */
+/** Messages about a command that was cut off. Its terminal shows them until it is started again. */
 const CUT_OFF: Partial<Record<NonNullable<Ending>, string>> = {
   endedWithApp: ENDED_WITH_APP,
   lost: LOST_WORK,
@@ -245,7 +245,7 @@ export class TerminalSession {
   private get wasStopped(): boolean {
     return this.ending === 'asked' || this.ending === 'withApp'
   }
-  /** What the terminal tells about its program: why it couldn't be started, or how its last command was cut off. */
+  /** Message about the terminal's program: why it couldn't be started, or how its last command was cut off. */
   get lastError(): string | null {
     return this.fault ?? this.notice
   }

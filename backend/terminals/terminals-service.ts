@@ -49,7 +49,7 @@ function signInAgent({ binding }: TerminalSession): string | null {
   return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
 }
 
-/** For what a folder's environment is needed. */
+/** Options of `environmentIn`. */
 export interface EnvironmentUse {
   isShell?: boolean
   signal: AbortSignal

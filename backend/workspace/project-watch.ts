@@ -1,4 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
@@ -20,6 +21,8 @@ export interface ProjectWatchOptions {
 /** Notices when the folder of a project is missing, and when files that contain scripts have changed. */
 export class ProjectWatch {
   private readonly watchers = new Map<string, { watcher: FSWatcher; projectId: string }>()
+  /** All folders that contain scripts, each with the id of its project. */
+  private wanted: ReadonlyMap<string, string> = new Map()
   private readonly changed = new Map<string, NodeJS.Timeout>()
   private timer: NodeJS.Timeout | undefined
   private missing: string[] = []
@@ -60,20 +63,26 @@ export class ProjectWatch {
    */
   follow(): void {
     const projects = this.options.projects().filter(({ id }) => !this.missing.includes(id))
-    const wanted = new Map(
+    this.wanted = new Map(
       projects.flatMap(({ id, path, scriptGroups }) =>
         [path, ...scriptGroups.map(group => group.path)].map(folder => [folder, id] as const),
       ),
     )
+    // Windows doesn't let anybody rename a folder in which another one is watched, neither in the Explorer nor by `git mv`. So each
+    // project has only one watcher there, for all of its folders.
+    const isWhole = process.platform === 'win32'
+    const places = isWhole ? new Map(projects.map(({ id, path }) => [path, id] as const)) : this.wanted
     for (const [folder, { projectId }] of this.watchers)
-      if (wanted.get(folder) !== projectId) this.stopWatching(folder)
-    for (const [folder, projectId] of wanted)
-      if (!this.watchers.has(folder)) this.startWatching(folder, projectId)
+      if (places.get(folder) !== projectId) this.stopWatching(folder)
+    for (const [folder, projectId] of places)
+      if (!this.watchers.has(folder)) this.startWatching(folder, projectId, isWhole)
   }
-  private startWatching(folder: string, projectId: string): void {
+  private startWatching(folder: string, projectId: string, recursive: boolean): void {
     try {
-      const watcher = watch(folder, { persistent: false }, (_, name) => {
-        if (name && isScriptSourceFile(name)) this.noteChange(projectId)
+      const watcher = watch(folder, { persistent: false, recursive }, (_, name) => {
+        const changed =
+          name && isScriptSourceFile(basename(name)) && this.wanted.get(dirname(join(folder, name)))
+        if (changed) this.noteChange(changed)
       })
       watcher.on('error', () => this.stopWatching(folder))
       this.watchers.set(folder, { watcher, projectId })

@@ -13,7 +13,8 @@ function findVirtualEnvironment(folder: string): string | null {
  * one. Nothing changes where the folder itself does that, such as by an `.envrc`.
  */
 export function withVirtualEnvironment(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  // A start-up file may activate another one in each terminal.
+  // Start-up files may activate a virtual environment in each terminal, so Orvo has it, too. Only another one was chosen by the
+  // folder.
   const isByFolder = env.VIRTUAL_ENV && env.VIRTUAL_ENV !== process.env.VIRTUAL_ENV
   const own = isByFolder ? null : findVirtualEnvironment(folder)
   if (!own) return env

@@ -50,7 +50,7 @@ interface GuestWish {
   url: string
   userGesture: boolean
   hasOpener: boolean
-  /** The wish comes from a frame that shows another site than the page. */
+  /** The link was opened by a frame that shows another site than the page. */
   isOfOtherSite: boolean
 }
 
@@ -193,7 +193,7 @@ export class BrowserViewRegistry {
       if (!isPopupUrl(url)) return
       const isArtifact = guest.partition === ARTIFACT_PARTITION
       const isOver = hasOpener && !isArtifact && !view.opener && !view.opened
-      // Such a frame, perhaps an advertisement, must not replace the page around it.
+      // A frame of another site, perhaps an advertisement, must not replace the page around it.
       if (isOfOtherSite && !isOver) return
       view.opening = { url, isOver }
       if (isArtifact) {

@@ -13,8 +13,8 @@ const PROBE = '__orvo_frame__.html'
  */
 const NO_CALLS = 'delete globalThis.RTCPeerConnection;delete globalThis.webkitRTCPeerConnection;'
 /**
- * Passes errors to our page, which writes them into the extension's log. What fails before the page has opened the channel is told
- * then. Only the first script still finds `RTCPeerConnection`, so this runs once.
+ * Passes errors to Orvo's page, which writes them into the extension's log. Errors wait here until the page has opened the channel.
+ * This runs before each script, but must listen only once: `NO_CALLS` deletes `RTCPeerConnection` after the first time.
  */
 function tellErrors(): void {
   if (!('RTCPeerConnection' in globalThis)) return

@@ -10,7 +10,10 @@ export const FRAME_POLICY = 'frame-src https://*.localhost about: blob: data:'
 export const isPrivate = ({ protocol, host }: URL) =>
   protocol === 'https:' && /^orvo-[a-z0-9-]+\.localhost$/.test(host)
 
-/** Host of what file pages load, such as their scripts and pictures. It isn't the page's own, so the page can't read them. */
+/**
+ * Host of the scripts, pictures and other files that a page from a file loads. The page has a host of its own, so it can't read
+ * them.
+ */
 const FILE_PARTS_HOST = 'orvo-file.localhost'
 /** Host of a file that is shown as a page. Each has one of its own, so that it can keep data which no other file can read. */
 function hostOfFile(path: string): string {

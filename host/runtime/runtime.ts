@@ -68,7 +68,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
 interface FormStart {
   form: FormName
   installed: boolean
-  /** The next start begins with this form if a window opens in it. */
+  /** True if this form hasn't worked before. The next start begins with it once a window has opened in it. */
   isNew: boolean
 }
 

@@ -436,7 +436,7 @@ export interface AiSessionView extends AiSession {
   goal: ThreadGoal | null
   /** Prompts on their way to the agent. It has them, but is still busy with its last step. */
   dispatchingPrompts: QueuedPrompt[]
-  /** The agent takes prompts within a running turn. Others have to be interrupted. */
+  /** True if the agent takes prompts within a running turn. Other agents have to be interrupted. */
   takesSteering?: boolean
   agent: AgentSummary | null
   origin: unknown

@@ -48,7 +48,7 @@ export interface GitLinkedWorktree {
   pullRequestRepo: string | null
   pullRequestPush: PullRequestPush | null
   pullRequestBehind: boolean
-  /** The upstream whose newer commits the work doesn't have, because the branch on which it began had others of its own. */
+  /** Upstream whose newer commits the work lacks, because the branch on which it began had commits of its own. */
   beganApartFrom?: string
 }
 
@@ -155,13 +155,13 @@ export interface GitCommands {
   list_git_branches: Command<{ cwd: string }, GitBranch[]>
   list_git_tags: Command<{ cwd: string }, GitTag[]>
   list_git_stashes: Command<{ cwd: string }, GitStash[]>
-  /** The main one comes first. */
+  /** Lists the names of the remotes, the main one first. */
   list_git_remotes: Command<{ cwd: string }, string[]>
   /** The remote that gets new branches and tags. Null if there is none, or if the person has to choose one. */
   get_git_main_remote: Command<{ cwd: string }, string | null>
   /** The remote to which a branch is pushed. Null if it can't be pushed. */
   get_git_push_remote: Command<{ cwd: string; branch: string }, string | null>
-  /** Sets the remote to which a branch is pushed. Without a branch, all are. */
+  /** Sets the remote to which a branch is pushed, or all branches if none is named. */
   set_git_push_remote: Command<{ cwd: string; remote: string; branch?: string }, null>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
@@ -371,7 +371,7 @@ export interface GitCommands {
   >
 }
 
-/** Something waits for the person's yes before it runs files that others may have written. */
+/** Question if files that others may have written may run. A program waits for the answer. */
 export interface OpenTrustQuestion {
   id: string
   /** Tells whose files these are, such as "pull request #12 from alice/shop". Null for a whole project. */

@@ -127,9 +127,9 @@ export interface TaskWorkflow {
   changes?: { localBaseSha: string } | null
   threads: Record<TaskWorkflowStep, string[]>
   workstreamProgress: number | null
-  /** What still goes by an earlier title or text of the task: its plan, or the agents that work on it or have done so. */
+  /** Set if the plan, or the work of agents, still follows an earlier title or text of the task. */
   earlierText?: 'plan' | 'work' | null
-  /** The subscription of the step's agent is used up until then. `agent` tells for which tasks that holds. */
+  /** Set while the subscription of the step's agent is used up. The limit holds for all tasks with the same `agent`. */
   limit?: { agent: string; untilMs: number } | null
 
   // The following fields are only used by the backend.

@@ -14,6 +14,7 @@ import type { TaskStepMode } from '../task-sizes.ts'
 import type { FlatTaskSettings } from './effective-settings.ts'
 import {
   isDoneStatus,
+  isTaskAtWork,
   runsPostCompletionGit,
   statusOfRole,
   stepModeOf,
@@ -111,14 +112,14 @@ function statusMove(context: TaskActionContext, task: Task, statusId: string): K
   const step = workflowStepForRole(status.role)
   return step ? stepStart(context, task, step) : WRITE
 }
-const isWorking = ({ workflow }: Task) => workflow.state === 'running' || workflow.state === 'awaitingInput'
 /** Whether agents work on the task, or on a part of it if it was split. Moving the task may stop them. */
 const hasAgents = ({ projectTasks }: TaskActionContext, task: Task) =>
-  isWorking(task) || !!projectTasks?.some(part => part.slice && part.parentId === task.id && isWorking(part))
+  isTaskAtWork(task) ||
+  !!projectTasks?.some(part => part.slice && part.parentId === task.id && isTaskAtWork(part))
 
 function taskEdit(context: TaskActionContext, task: Task | null | undefined): Keys {
   if (!task) return WRITE
-  return join(statusMove(context, task, task.status), isWorking(task) ? stepStart(context, task) : [])
+  return join(statusMove(context, task, task.status), isTaskAtWork(task) ? stepStart(context, task) : [])
 }
 /** The permissions for tasks that continue once these are finished or deleted. */
 function unblocked(context: TaskActionContext, finishing: readonly string[]): Keys {

@@ -58,11 +58,17 @@ export function requireStillIn(
   throw new Error(`#${number} was moved to ${now} meanwhile, and stays there.`)
 }
 
+type WithWorkflow = Pick<Task, 'workflow'>
+/** Whether an agent works on the task, or waits there for an answer of the person. */
+export const isTaskAtWork = ({ workflow: { state } }: WithWorkflow): boolean =>
+  state === 'running' || state === 'awaitingInput'
+/** Whether an agent works on the task, or begins as soon as the queue lets it. */
+export const isTaskUnderWay = (task: WithWorkflow): boolean =>
+  isTaskAtWork(task) || task.workflow.state === 'queued'
+
 export function countRunningStepsByStep(tasks: Iterable<Task>): Record<TaskWorkflowStep, number> {
   const counts = { planning: 0, implementation: 0, review: 0 }
-  for (const { workflow } of tasks)
-    if (workflow.step && (workflow.state === 'running' || workflow.state === 'awaitingInput'))
-      counts[workflow.step]++
+  for (const task of tasks) if (task.workflow.step && isTaskAtWork(task)) counts[task.workflow.step]++
   return counts
 }
 

@@ -609,6 +609,19 @@ test.runIf(process.platform === 'linux')(
     expect(await endOf(`abandon 62.${process.pid}`, pid => process.kill(pid))).toMatchObject({
       state: 'failed',
     })
+    // The agent's report of this end comes in another turn, so the call's own turn has to be found.
+    await thread.send(`abandon 63.${process.pid}`)
+    const { id } = last(await thread.until(view => last(view)?.state === 'running'))!
+    await thread.idle()
+    await thread.send('say hello')
+    await thread.idle()
+    process.kill(Number(id.split('-')[1]))
+    const callOf = ({ turns }: AiSessionView) =>
+      turns
+        .flatMap(({ items }) => items)
+        .flatMap(item => (item.kind === 'tool' ? item.call : []))
+        .at(-1)
+    await thread.until(view => callOf(view)?.success === false)
   },
 )
 

@@ -198,7 +198,7 @@ test("an agent can't use disabled tools, even if it doesn't ask for permission",
   await thread.send('borrow')
   expect(textOfTurn(await thread.idle())).toBe('I have it.')
   await thread.send('serve')
-  expect((await thread.idle()).error).toContain('ran a command, which is off for it')
+  expect((await thread.idle()).error).toContain("ran a command, which it isn't allowed to do")
   // If the agent doesn't ask for permission for our own tools, the application does.
   await thread.send('use list_threads')
   const { pendingPermissions } = await thread.until(now => now.pendingPermissions.length === 1)

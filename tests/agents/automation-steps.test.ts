@@ -127,7 +127,7 @@ test.each([
   expect(await ended(run)).toMatchObject({ status: 'succeeded' })
 })
 
-test('what a run commits and pushes stays on its branch, which only its own steps may change', async () => {
+test('a run commits and pushes only on its own branch, which only its own steps may change', async () => {
   git(project, 'branch', 'diary')
   const run = await start(['runAiPromptAction', { ...agent, waitForCompletion: true }], ...publish)
   const thread = await asked(run)
@@ -135,7 +135,7 @@ test('what a run commits and pushes stays on its branch, which only its own step
   const diary = { name: 'refs/heads/diary', kind: 'local', limit: 1 }
   await backend.invoke('checkout_git_reference', { cwd: project, ...diary })
   await thread.answer()
-  expect((await ended(run)).error).toContain('diary is checked out by now. This run works in main.')
+  expect((await ended(run)).error).toContain('diary is checked out now. This run works on main.')
   expect([published(), git(project, 'log', '--format=%s', 'diary')]).toEqual(['Makefile', 'Begin'])
 
   const command = 'git switch --quiet --create release'

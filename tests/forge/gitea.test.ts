@@ -119,7 +119,7 @@ test('changes to a pull request, then a real merge', async () => {
   })
   expect(merged.pullRequest.summary.merged).toBe(true)
   expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
-  // The next worktree begins with it, though nobody has pulled.
+  // The next worktree begins with the merged commit, though nobody has pulled.
   await expect.poll(() => sample.git('app', 'log', '-1', '--format=%s', 'origin/main')).toContain('Twenty')
   const wanted = { cwd: of.cwd, threadId: null, nameHint: 'next', parentDir: null }
   const { headSha } = await backend.invoke('create_git_worktree', wanted)

@@ -17,7 +17,7 @@ async function receivePull(): Promise<AppData['projects'][0]> {
   git('config', 'user.name', 'Ada')
   git('config', 'user.email', 'ada@example.com')
   git('commit', '--quiet', '--allow-empty', '--message=Own')
-  // A fetched commit is one that nothing here has made.
+  // Git's logs don't say where this commit was made, as if it had been fetched.
   git('branch', 'fix', git('commit-tree', '-p', 'main', '-m', 'Theirs', 'main^{tree}'))
   git('config', 'branch.fix.remote', 'https://example.com/mallory/shop.git')
   git('config', 'branch.fix.merge', 'refs/heads/fix')
@@ -119,7 +119,7 @@ test.each([
       git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '--message=First')
       path = await backend.invoke('clone_git_repository', { url: project, parentDir: join(folder, 'code') })
     }
-    // Git works already in what Orvo has cloned.
+    // Git already runs in a repository that Orvo has cloned, though the person hasn't answered yet for its files.
     const snapshot = await backend.invoke('get_git_repo_snapshot', { cwd: path, limit: 1 })
     expect(snapshot?.summary.branch ?? null).toBe(branch)
     await backend.invoke('add_project', { path })

@@ -124,6 +124,7 @@ test('changes are discarded only after a confirmation', async () => {
   // The second click of a double click neither answers nor closes the question.
   await revert.dblclick({ delay: 60 })
   await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('will go to the trash').waitFor({ state: 'detached' })
   expect(read('notes.txt')).toBe('mine\n')
   await revert.click()
   await page.getByText('1 new file will go to the trash: notes.txt. All else').waitFor()

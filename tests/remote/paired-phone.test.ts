@@ -92,11 +92,12 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   await settings.click()
 
   // An agent's request on the desktop is answered on the phone.
+  await tab('More').tap()
   await desk.getByRole('button', { name: 'Quick pane types' }).first().click()
   await desk.getByRole('menuitem', { name: 'AI agent' }).click()
   await desk.getByRole('textbox', { name: 'Prompt' }).click()
   await desk.keyboard.type('edit notes.md\n')
-  await tab('Agents').tap()
+  await tab('Agents, 1 need you').tap()
   await phone.getByRole('button', { name: /^Review/ }).tap()
   await phone.getByRole('button', { name: /Allow/ }).first().tap()
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)

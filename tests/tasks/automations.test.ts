@@ -39,7 +39,7 @@ test('an automation is created, runs, and is restored after a restart', async ()
     await node('Manual trigger').click()
     await page.getByRole('textbox', { name: 'Label' }).waitFor()
     expect(await node('Run shell command').getByText('Done').count()).toBe(0)
-    // A press of a hand that trembles selects a step, and a dragged step stays under the pointer.
+    // A press during which the mouse moves a little selects a step, and a dragged step stays under the pointer.
     const place = async () => (await node('Run shell command').boundingBox())!
     const before = await place()
     await page.mouse.move(before.x + 30, before.y + 20)

@@ -311,7 +311,7 @@ test('a script that waits for what its folder loads can be stopped, and never st
     const [after] = await start.catch(() => [])
     expect(after?.displayStatus).toBe(paneId === 'stopped' ? 'stopped' : undefined)
   }
-  // Now the folder loads at once. What was waiting for it would start.
+  // Now the folder loads at once, so a script that still waited would start.
   unlinkSync(join(project, 'slow'))
   await backend.invoke('ensure_terminal_pane', { request: { paneId: 'later', binding: touch('later') } })
   await backend.invoke('start_terminal_panes', { paneIds: ['later'] })

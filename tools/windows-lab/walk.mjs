@@ -131,7 +131,6 @@ const steps = {
   },
   async 'a change shows, and is committed'() {
     await page.keyboard.press('Control+Shift+G')
-    await page.getByRole('button', { name: 'Trust shop' }).click()
     await page.getByText('No changes').waitFor()
     writeFileSync(join(project, 'price.txt'), 'apples 2\n')
     await page.getByText('apples 2').waitFor()

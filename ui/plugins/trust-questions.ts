@@ -23,7 +23,7 @@ const describe = ({ fork, name, others, servers }: OpenTrustQuestion): Confirmat
         title: `Trust the files of ${fork ?? name}?`,
         description: [
           ...(fork ? ['Somebody else may have written them.'] : []),
-          'An agent, a script, a terminal or a hook that works in their folder may run whatever they say, with your rights. To read them, you need not trust them.',
+          'An agent, a script, a terminal or a hook that works in their folder may run whatever they say, with your rights. You can read them without trusting them.',
           ...(others.length ? [`“Trust all” also answers for ${listWords(others)}.`] : []),
         ].join(' '),
         confirmLabel: 'Trust',

@@ -35,7 +35,7 @@ interface OpenPage {
   browser_id: string
   url: string
   title: string
-  /** The page that the agent has opened or changed last. */
+  /** True for the page that the agent has opened or changed last. */
   is_yours: boolean
 }
 

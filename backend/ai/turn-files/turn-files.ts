@@ -55,7 +55,7 @@ function nameOld(places: Places, path = places[0].path): Pick<ChangedFile, 'oldP
 }
 const isOf = (turnId: string) => (file: KeptFile) => file.turnId === turnId
 const isRestored = ({ path, was }: KeptFile): boolean => was !== null && isAsBefore(path, was)
-/** Tells if there is no file, or git has the text that it has now. Then nothing is lost when an older text replaces it. */
+/** Tells if nothing is lost when an older text replaces a file: it doesn't exist, or git has its text. */
 async function isNoLoss(path: string, { digest }: FileState): Promise<boolean> {
   if (digest === NO_FILE) return true
   const checkout = await findCheckout(dirname(path)).catch(() => null)
@@ -103,7 +103,7 @@ export class TurnFiles extends TurnRecord {
       .filter(({ movedTo }) => !movedTo)
       .flatMap(file => {
         const places: Places = [file, ...files.filter(({ movedTo }) => movedTo === file.path)]
-        // If somebody has made a file at the former place since, each counts as a change of its own.
+        // If there is a new file at the former place, the two places count as separate changes.
         return places.filter(({ path }) => existsSync(path)).length > 1
           ? places.map((place): Places => [place])
           : [places]

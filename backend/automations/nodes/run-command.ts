@@ -39,7 +39,10 @@ async function withFiles<T, Name extends string>(
   }
 }
 
-/** Calls `run` with a line that runs the command in a terminal, where scripts run in another shell on Windows. */
+/**
+ * Calls `run` with a line that runs the command in a terminal. On Windows, terminals have another shell than scripts, so the line
+ * starts Git's shell there.
+ */
 export function withTerminalLine<T>(filled: FilledCommand, run: (line: string) => Promise<T>): Promise<T> {
   if (process.platform !== 'win32') return withShortCommand(filled, short => run(withOwnVariables(short)))
   return withFiles({ command: withOwnVariables(filled) }, files =>

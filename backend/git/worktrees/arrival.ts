@@ -3,7 +3,7 @@ import { currentBranch } from '../current-branch.ts'
 import { tryMerge } from '../merge-room.ts'
 import { addToNote, readNote } from '../notes.ts'
 import { isPartial, withOwnObjects } from '../own-index.ts'
-import { NOBODY } from '../put-away.ts'
+import { NOBODY } from '../write-stashes.ts'
 import { runFetch, WITHOUT_QUESTIONS } from '../remote-names.ts'
 import { DIFF_OPTIONS } from '../reads/diff-files.ts'
 import { exactPath, findCommit, findCommits, requireCommit, requireRepository } from '../repository.ts'
@@ -23,7 +23,7 @@ export interface Arrival {
   left: string[]
   /** Last merged commit. A diff from there to `head` shows the unmerged changes. */
   since: string
-  /** True if none of the commits is merged, or only in a merge that holds the commits themselves. */
+  /** True if no commit was merged by a squash, a rebase or a cherry-pick, so that the branch can be merged as it is. */
   isNew?: boolean
 }
 
@@ -217,7 +217,7 @@ function cached(compare: (compared: Compared) => Promise<boolean>) {
   const run = async (cwd: string, tip: string, head: string): Promise<boolean> => {
     const base = await findBase(cwd, tip, head)
     if (!base) return false
-    // Without that, the comparison only takes longer.
+    // If the fetch fails, the comparison only takes longer.
     await fetchCompared(cwd, { base, head, tip }).catch(() => {})
     return await withOwnObjects(await requireRepository(cwd), async objects => {
       const git: Git = (args, input = '') => runGit(cwd, args, { input, env: { ...NOBODY, ...objects } })

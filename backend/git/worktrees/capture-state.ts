@@ -1,6 +1,6 @@
 import { LISTED } from '../changes.ts'
 import { type OwnObjects, withOwnIndex } from '../own-index.ts'
-import { NOBODY, READS_FILES } from '../put-away.ts'
+import { NOBODY, READS_FILES } from '../write-stashes.ts'
 import { exactPath, requireCommit, requireRepository, writeTree } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { listUnmeant } from '../submodules.ts'

@@ -114,8 +114,8 @@ export class LinkedWorktrees {
     return findTargetBranch(this.backend.database.documents, path)
   }
   /**
-   * Notes the branch into which one of Orvo's worktrees was merged. Others get none: by that branch, a worktree is known as Orvo's, and
-   * is deleted after a merge.
+   * Notes the branch into which one of Orvo's worktrees was merged. Worktrees of the person get no such note: it marks a worktree
+   * as Orvo's, which is deleted after its merge.
    */
   setTarget(path: string, targetBranch: string): void {
     const { documents } = this.backend.database

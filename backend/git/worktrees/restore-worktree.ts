@@ -37,7 +37,7 @@ async function findLost({
   const own = ['for-each-ref', '--format=%(refname:lstrip=2)', `refs/heads/${OWN_BRANCHES}`]
   const branches = (await runGit(cwd, own)).split('\n').filter(Boolean)
   const isOf = (name: string) =>
-    // Earlier folders had the name of their branch.
+    // Earlier versions named the folder after the branch.
     name === basename(path) || worktreeFolder(dirname(path), name) === path
   return { path, branch: branches.find(branch => isOf(branchLabel(branch))) ?? null }
 }

@@ -187,7 +187,7 @@ async function notePushed({ place, run }: Submodule, commit: string): Promise<bo
 
 interface OwnCommits extends Pick<Submodule, 'path' | 'gitDir'> {
   count: number
-  /** Id of the last one. */
+  /** Id of the last commit. */
   tip: string
   /** Short id and subject of the last one. */
   last: string
@@ -245,7 +245,7 @@ export async function bringSubmoduleWork(merged: MergedFrom): Promise<void> {
   for (const { copy, gitDir, tip } of await findUnshared(submodules, merged)) {
     if (!copy) continue
     const fetch = (name: string) => runFetch(copy, ['--no-tags', '--', gitDir, `${tip}:refs/heads/${name}`])
-    // The branch may have other commits there, which stay.
+    // If the copy has a branch of this name with other commits, that one stays as it is.
     await fetch(branch).catch(async () => fetch(await findFreeBranch(copy, branch)))
   }
 }

@@ -74,9 +74,9 @@ function isAroundHome(folder: string): boolean {
   return checkout !== null && isPathInside(homeFolder(), dirname(checkout.link))
 }
 /**
- * Tells if a repository's new files are none of its work: its checkout is around the home folder, or the person has git pass over
- * them (`status.showUntrackedFiles=no`). To commit or stash them could take all that the person owns. Set for all repositories, to
- * make git faster, that setting counts only there: elsewhere, an agent's new files would be missing in commits.
+ * Tells if a repository's new files don't belong to its work, so that nothing commits or stashes them. That is so around the home
+ * folder, where they are all that the person owns, and where `status.showUntrackedFiles=no` is set for this repository alone. If it
+ * is set for all, to make git faster, new files of agents would be missing in commits, so it doesn't count.
  */
 export const hidesNewFiles = async (root: string): Promise<boolean> =>
   isAroundHome(root) || areNewFilesHidden(root, await readSettings(root))
@@ -84,9 +84,9 @@ export const hidesNewFiles = async (root: string): Promise<boolean> =>
 export interface CheckoutStatus extends Status {
   /** The checked-out branch follows a local one, such as the branch from which it was created. */
   followsLocal: boolean
-  /** The checked-out branch follows another one, perhaps of a repository that is no remote here. */
+  /** The checked-out branch has an upstream, which may be in a repository that is no remote here. */
   follows: boolean
-  /** New files are none of the repository's work. See `hidesNewFiles`. */
+  /** See `hidesNewFiles`. */
   hidesNew: boolean
 }
 /**

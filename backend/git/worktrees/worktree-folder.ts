@@ -3,9 +3,10 @@ import { basename, join } from 'node:path'
 import { nameFromTitle } from '@shared/branch-words.ts'
 
 /**
- * Returns the folder for a worktree with this name. `docker compose` calls its project after the folder, and keeps only a-z, 0-9, "-"
- * and "_". Worktrees with the same letters would share containers and data bases. So the folder's name has the project's, from the
- * folder of all its worktrees (`parent`), and ends with letters of its own. It isn't longer than other names of worktrees.
+ * Returns the folder for a worktree with this name. `docker compose` names containers and volumes after the folder, and drops all
+ * but a-z, 0-9, "-" and "_" from its name. Worktrees that differ only in the rest, or belong to different projects, would share
+ * their databases. So the folder's name contains that of the project, which comes from `parent`, and ends with four letters of its
+ * own.
  */
 export function worktreeFolder(parent: string, name: string): string {
   const project = basename(parent).replace(/-[0-9a-f]{8}$/, '')

@@ -17,7 +17,7 @@ export interface Lease {
   leaseId: string
 }
 interface Watched {
-  /** Null while the folder has none. */
+  /** Null until the folder gets a repository. */
   repository: Repository | null
   watch: Pick<TreeWatch, 'close' | 'isLost'>
   /** When each lease ends, by the folder's path as the page wrote it, and then by the lease's id. */

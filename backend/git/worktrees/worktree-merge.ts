@@ -57,7 +57,7 @@ export async function findMissingWork(
   if (inSubmodules) return inSubmodules
   const current = await currentBranch(root)
   const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
-  // Nothing can be missing of the branch that is checked out.
+  // The worktree's own branch is checked out, so the merge has all of its commits.
   if (current && own === `refs/heads/${current}`) return null
   const tip = own && (await findCommit(root, own))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
@@ -258,7 +258,7 @@ interface Joined {
   /** Last commit of the work. */
   head: string
   message: string
-  /** True if the merge gets a commit of its own also where the branch could simply move forward. */
+  /** True if the merge has to get a commit of its own, even where the branch could simply move forward. */
   needsCommit: boolean
 }
 /** Returns the commit to which a merge moves the target branch: that of the work, or a new one that joins both. */

@@ -384,7 +384,7 @@ test('after a squash merge, a worktree continues without the merged commits, on 
   expect(git('log', '--format=%s', 'main..velmora/open')).toBe('open\n')
 })
 
-test('worktrees share no name of which `docker compose` makes that of containers', () => {
+test('each worktree has a folder that `docker compose` can tell from all others', () => {
   const parents = ['shop-3fa9b2c1', 'till-90ab12cd'].map(name => join(folder, name))
   const names = [
     'fix-the-tests',

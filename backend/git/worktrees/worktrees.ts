@@ -179,8 +179,8 @@ interface BranchStart {
   apartFrom: string | null
 }
 /**
- * Finds out where new work on a branch begins. Whoever leads agents may never pull, and an agent would do once more what others have
- * merged.
+ * Finds out where new work on a branch begins. People who lead agents may never pull, and an agent would do once more what others
+ * have merged.
  */
 export async function findBranchStart(cwd: string, branch: string): Promise<BranchStart> {
   const fields = ['upstream', 'upstream:short', 'upstream:track,nobracket'].map(field => `%(${field})`)
@@ -197,7 +197,7 @@ export async function findBranchStart(cwd: string, branch: string): Promise<Bran
 interface NewFolder extends Worktree, Pick<BranchStart, 'apartFrom'> {
   /** The branch into which the work is to be merged back. */
   base: string | null
-  /** What was appended to the name because that was taken, such as "-2". */
+  /** Ending that the name got because it was taken, such as "-2". */
   number: string
 }
 /** Creates a worktree with a new branch. */

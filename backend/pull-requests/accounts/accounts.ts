@@ -227,7 +227,7 @@ export class ForgeAccounts {
   private async keepUsers(origin: ForgeRef): Promise<void> {
     const logins = this.accountsAt(origin).map(({ login }) => login.toLowerCase())
     const only = this.documents.get<string>(ONLY, keyOf(origin))
-    // While a client's forge can't be reached, it isn't known whose account that is.
+    // The login is empty while the forge of a command-line client can't be reached.
     if (logins.includes('') || (logins.length < 2 && only === logins[0])) return
     if (logins.length === 1) return this.documents.put(ONLY, keyOf(origin), logins[0])
     if (!only) return

@@ -1,5 +1,6 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { isTaskUnderWay } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { putInStatus } from '../move-task.ts'
 import type { TaskRecords } from '../task-records.ts'
@@ -87,12 +88,14 @@ export class ReleasedTasks {
       )
   }
   /** Tells if the person has done something with the task since, or if its agents have finished a step. */
-  private isTaken({ id, workflow }: Task, since: number): boolean {
+  private isTaken(task: Task, since: number): boolean {
+    const { id } = task
     const news = this.records.store.listParts('entry', id).filter(({ createdAt }) => createdAt > since)
-    const isGoing = ['queued', 'running', 'awaitingInput'].includes(workflow.state)
     return (
       this.engine.listAgentsOf(id).some(threadId => this.work.isLed(threadId)) ||
-      news.some(({ author, event }) => author === 'user' || (event?.kind === 'stepFinished' && !isGoing))
+      news.some(
+        ({ author, event }) => author === 'user' || (event?.kind === 'stepFinished' && !isTaskUnderWay(task)),
+      )
     )
   }
 }

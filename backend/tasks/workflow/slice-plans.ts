@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { ProposedSlice, Task, TaskSliceProposal } from '@shared/contract/task-records.ts'
 import type { SliceEdit } from '@shared/contract/tasks.ts'
-import { isDoneStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, isTaskAtWork, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { putInStatus } from '../move-task.ts'
 import { newTask, requireTitle } from '../new-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { setParent } from '../task-relations.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 import { describeSliceWishes } from './step-prompts.ts'
-import { isAtWork } from './task-workflow.ts'
 
 const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[]): ProposedSlice[] =>
   slices.map(slice => {
@@ -45,7 +44,7 @@ export class SlicePlans {
       )
       const former = open.filter(isUntouched)
       // Somebody has begun on these. Agents would go on with the dropped plan, in the same worktree and before the new parts.
-      const begun = open.filter(other => !isUntouched(other) && !isAtWork(other))
+      const begun = open.filter(other => !isUntouched(other) && !isTaskAtWork(other))
       for (const { id } of begun) putInStatus(edit, id, statusFor('backlog'), 'system')
       const kept: Task[] = []
       const ids = new Map<string, string>()
@@ -117,7 +116,8 @@ export class SlicePlans {
   }
 }
 
-const isUntouched = (task: Task): boolean => !isAtWork(task) && !task.workflow.threads.implementation.length
+const isUntouched = (task: Task): boolean =>
+  !isTaskAtWork(task) && !task.workflow.threads.implementation.length
 
 /** Marks a sub-task as the person's own, because they have edited it. A new plan no longer replaces it. */
 export function releaseSlice(edit: TaskEdit, taskId: string): void {

@@ -15,6 +15,7 @@ import {
   effectivePostCompletionAction,
   isBegun,
   isDoneStatus,
+  isTaskAtWork,
   roleOfStatus,
   statusOfRole,
 } from '@shared/tasks/workflow-rules.ts'
@@ -33,7 +34,6 @@ import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 import { openTaskPull, type TaskForge } from './open-task-pull.ts'
 import { type TaskPlaces, WORKTREE } from './task-places.ts'
-import { isAtWork } from './task-workflow.ts'
 
 const NO_BRANCH: Failure = {
   message: 'The project folder has no branch checked out.',
@@ -270,7 +270,7 @@ export class TaskCompletion {
     const task = this.records.get(taskId)
     if (task.workflow.completion?.state === 'completing')
       throw new Error('This task is being completed already.')
-    if (isAtWork(task)) throw new Error('An agent works on this task. Stop it first.')
+    if (isTaskAtWork(task)) throw new Error('An agent works on this task. Stop it first.')
     // The task was completed in another window meanwhile.
     if (isDoneStatus(TASK_STATUSES, task.status) && !task.workflow.completion) return task
     const action = runsGit ? this.actionOf(task) : 'nothing'

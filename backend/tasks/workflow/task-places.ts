@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { resolveInside } from '../../resolve-inside.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { findWorktreeLoss } from '../../git/trust.ts'
+import { findWorktreeLoss, isTrusted, requireTrustedFiles } from '../../git/trust.ts'
 import type { FormerWork } from '../../git/worktrees/restore-worktree.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { settleIn } from '../../git/worktrees/worktree-identity.ts'
@@ -35,9 +35,14 @@ export class TaskPlaces {
   rootOf(projectId: string): string {
     return findProject(this.backend.database.documents, projectId).path
   }
-  /** Throws if the project's folder is missing, before anything is done in one that only took its place. */
-  requireRoot(projectId: string): Promise<void> {
-    return requireProjectFolder(this.backend.database.documents, this.rootOf(projectId))
+  /**
+   * Throws if the project's folder is missing, before anything is done in one that only took its place. If the person hasn't answered
+   * yet for its repository, they are asked: git isn't used there before, and the task would fail.
+   */
+  async requireRoot(projectId: string): Promise<void> {
+    const root = this.rootOf(projectId)
+    await requireProjectFolder(this.backend.database.documents, root)
+    if (!isTrusted(root)) await requireTrustedFiles(root)
   }
   /** Returns the worktree of a task, or that of its nearest parent that has one. */
   worktreeOf(task: Task): string | null {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,6 +14,7 @@ import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { runShell } from '../../automations/shell.ts'
 import { createAutomationsService } from '../../automations/automations-service.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { askAboutFilesBy, type TrustQuestion } from '../../git/trust.ts'
 import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
 import { openBackend, type RunningBackend } from '../../service.ts'
 import { storeSettings } from '../../settings/settings-service.ts'
@@ -198,6 +200,23 @@ it('runs plan, implementation, review and fixes, and stops where a person decide
 
   run('request_task_fixes', { taskId: task.id, findings: [{ body: 'Shorter, please.' }] })
   expect((await next(6)).prompt).toContain('Shorter, please.')
+})
+
+it('asks the person about a repository that they have just added, and begins after their yes', async () => {
+  execFileSync('git', ['init', '--quiet', join(folder, 'shop')])
+  const questions: TrustQuestion[] = []
+  let say = (_isTrusted: boolean) => {}
+  askAboutFilesBy(question => {
+    questions.push(question)
+    return new Promise(resolve => (say = resolve))
+  })
+  const task = add('ログイン')
+  await expect.poll(() => questions.length).toBe(1)
+  expect([stands(task), asked.length]).toEqual(['todo running planning', 0])
+  say(true)
+  ;(await next()).end({ plan: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('planned idle planning')
+  expect(questions.length).toBe(1)
 })
 
 it('reviews no work whose agent still waits for an answer after its turn', async () => {

@@ -12,6 +12,7 @@ import {
 import {
   countRunningStepsByStep,
   effectivePostCompletionAction,
+  isTaskAtWork,
   roleOfStatus,
   statusOfRole,
   stepModeOf,
@@ -46,7 +47,6 @@ const isOn = ({ untilMs }: NonNullable<TaskWorkflow['limit']>) => untilMs > Date
 /** If an agent names a time that has passed already, it is asked again with the next look at the clock, and not at once. */
 const latest = (untilMs: number) => Math.max(untilMs, Date.now() + CLOCK_MS)
 const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id
-export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
 const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
 
@@ -158,7 +158,7 @@ export class TaskEngine {
     for (const task of tasks.values()) {
       if (this.runs.has(task.id)) continue
       const { state, step } = task.workflow
-      if (isAtWork(task)) {
+      if (isTaskAtWork(task)) {
         // The agent has ended with Orvo, so the step was interrupted.
         this.change(task, { state: 'stopped', reason: null }, edit =>
           edit.event(task.id, 'system', { kind: 'stepInterrupted', step: step! }),
@@ -197,7 +197,7 @@ export class TaskEngine {
   /** Tells if an agent would begin on the task by itself, either now or once its sub-tasks are completed. */
   whenStarts(task: Task): 'now' | 'later' | null {
     const { state } = task.workflow
-    if (isAtWork(task) || state === 'stopped' || state === 'error') return null
+    if (isTaskAtWork(task) || state === 'stopped' || state === 'error') return null
     if (haveChildrenEnded(task)) return this.getsAiReview(task) ? 'now' : null
     const standing = this.standingOf(task)
     return standing.state === 'queued' ? 'now' : standing.state === 'waitingOnChildren' ? 'later' : null
@@ -494,7 +494,7 @@ export class TaskEngine {
   }
   private noteStopped({ taskId, step }: StepRun): void {
     const task = this.records.find(taskId)
-    if (!task || !isAtWork(task)) return
+    if (!task || !isTaskAtWork(task)) return
     this.change(task, { state: 'stopped', reason: null }, edit =>
       edit.event(taskId, 'user', { kind: 'stepStopped', step }),
     )
@@ -502,7 +502,7 @@ export class TaskEngine {
   private noteWaiting(threadId: string, isWaiting: boolean): void {
     const run = [...this.runs.values()].find(({ threads }) => threads.has(threadId))
     const task = run && this.records.find(run.taskId)
-    if (task && isAtWork(task)) this.change(task, { state: isWaiting ? 'awaitingInput' : 'running' })
+    if (task && isTaskAtWork(task)) this.change(task, { state: isWaiting ? 'awaitingInput' : 'running' })
   }
 
   /** Continues an interrupted step, because the person has answered its agent's question from before a restart. */

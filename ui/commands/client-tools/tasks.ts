@@ -3,7 +3,13 @@ import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { planText } from '@shared/tasks/plan-text.ts'
 import { taskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { awaitsStart, isCompletion, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import {
+  awaitsStart,
+  isCompletion,
+  isTaskAtWork,
+  statusOfRole,
+  taskStepEffect,
+} from '@shared/tasks/workflow-rules.ts'
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
@@ -120,8 +126,6 @@ const NEW_TASK: Partial<Task> = {
   },
   workflow: { pendingProposalId: null, acceptedProposalId: null } as Task['workflow'],
 }
-
-const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
 
 interface Question {
   title: (task: Task) => string
@@ -336,7 +340,7 @@ export const taskTools = {
       await runner.ensureProjectTasks(task.projectId)
       const warning = (isAsked && startsOn(others)) || undefined
       const move =
-        isCompletion(runner.state.tasks.statuses, task, status) && !isAtWork(task)
+        isCompletion(runner.state.tasks.statuses, task, status) && !isTaskAtWork(task)
           ? runner.moveTaskWithConfirmation(task.id, status, undefined, warning)
           : runner.moveTask(task.id, status)
       const moved = await move.catch((error: unknown) => {
@@ -444,7 +448,7 @@ export const taskTools = {
         summary: ({ facts }) =>
           [
             'The task is deleted; it can be brought back for a moment afterwards.',
-            isAtWork(task) && 'The agent that works on it is stopped.',
+            isTaskAtWork(task) && 'The agent that works on it is stopped.',
             facts.childTotal > 0 && 'Its sub-tasks stay.',
             startsOn(others),
           ]

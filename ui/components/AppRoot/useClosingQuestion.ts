@@ -16,7 +16,7 @@ interface Ending {
   name: string
   /** Set for a program in a terminal. */
   sessionId?: string
-  /** What the program has printed last, if it was asked to end. It may be a question. */
+  /** Last line of a program that was asked to end. It may be a question. */
   lastLine?: string
 }
 
@@ -58,7 +58,7 @@ export function useClosingQuestion(store: Velmora): void {
       .filter(({ workflow }) => workflow.state === 'running')
       .map(({ id, number, title }) => ({ key: id, name: `#${number} ${title}` }))
   async function listWhatEnds(): Promise<Ending[]> {
-    const loading = import('@/store/browser-views/what-closing-ends.ts')
+    const loading = import('@/store/browser-views/pages-at-risk.ts')
     const pages = loading.then(({ listPagesAtRisk }) => listPagesAtRisk())
     const running = await listRunning()
     const { listRunningDownloads } = await loading

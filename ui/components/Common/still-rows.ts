@@ -39,7 +39,7 @@ export function useStillRows<Row, Group extends RowGroup<Row>>(
   return {
     keep(groups, list = '') {
       const before = isStill() && shown.get(list)
-      // The rows of an empty list are only just loading.
+      // An empty list is still loading, so its first rows are shown at once.
       const isKept = before && (!watched || before.some(({ rows }) => rows.length))
       const now = isKept
         ? keepPlaces(before, groups, keyOf, keyOfGroup, watched?.settle, watched !== undefined)

@@ -5,8 +5,10 @@ import { keepText } from '@/store/app/kept-texts.ts'
 import { readCommitMessage, sentCommitMessages } from '@/store/git/sent-commit-messages.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-interface Checkout {
+/** A folder with a branch of its own: that of a project, or one of its worktrees. */
+export interface Checkout {
   projectId: string
+  /** Null for the project's own folder. */
   worktreePath: string | null
 }
 

@@ -3,6 +3,7 @@ import type { GitFileContext } from './git-repository.ts'
 import { useGitFileActions } from './useGitFileActions.ts'
 import { useOpenFileItems } from './useOpenFileItems.ts'
 
+/** Menu items for any file in git: open it, its history, copy its path. `changed-file-items.ts` has those for changes. */
 export function useGitFileMenuItems(
   repository: () => GitFileContext | null,
 ): (path: string, isFolder?: boolean) => DropdownMenuItem[][] {

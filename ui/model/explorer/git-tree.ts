@@ -182,7 +182,7 @@ export function gitRemoteActionOf(
   label: string
   icon: string
 } {
-  // Without an upstream, these count the commits of the local branch that this one follows.
+  // Without an upstream, both numbers compare the branch with the local one that it follows, which no remote command changes.
   const { ahead = 0, behind = 0 } = summary?.upstream === null ? {} : (summary ?? {})
   const type = ahead ? (behind ? 'sync' : 'push') : behind ? 'pull' : 'fetch'
   return { type, ...REMOTE_ACTIONS[type] }

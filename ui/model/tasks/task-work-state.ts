@@ -1,4 +1,5 @@
 import type { Task, TaskWorkflow, TaskWorkflowHoldReason } from '@shared/contract/task-records.ts'
+import { isTaskAtWork } from '@shared/tasks/workflow-rules.ts'
 import { formatSoon } from '../app/texts/formats.ts'
 import type { ChildProgress } from './task-relations.ts'
 
@@ -78,12 +79,12 @@ export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress):
   }
 }
 
-/** Tells who still goes by what the task said before it was reworded. Null if nobody does. */
-export function earlierTextNotice({ closedAt, workflow }: Task): string | null {
-  const { earlierText, state } = workflow
-  if (!earlierText || closedAt) return null
+/** Tells if the plan or the work of agents still follows an earlier text of the task. Null if not. */
+export function earlierTextNotice(task: Task): string | null {
+  const { earlierText } = task.workflow
+  if (!earlierText || task.closedAt) return null
   if (earlierText === 'plan') return 'The plan was written for an earlier text of this task'
-  return state === 'running' || state === 'awaitingInput'
+  return isTaskAtWork(task)
     ? 'The agent at work has an earlier text of this task'
     : 'The work was done for an earlier text of this task'
 }

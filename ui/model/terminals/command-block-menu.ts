@@ -1,10 +1,17 @@
 import type { MenuGroups } from '../app/menu-entry.ts'
 
+export type CopiedPart = 'command' | 'output' | 'both'
 export type CommandBlockAction =
-  | { type: 'copy'; what: 'command' | 'output' | 'both' }
+  | { type: 'copy'; what: CopiedPart }
   | { type: 'rerun'; submits: boolean }
   | { type: 'send' }
   | { type: 'fold' | 'foldOthers' | 'unfoldAll' }
+
+/** Returns what is copied of a command, or sent to an agent, in the block view and in the plain one. */
+export function textOfCommand(command: string, output: string, part: CopiedPart = 'both'): string {
+  if (part === 'command') return command
+  return part === 'output' || !command ? output : `$ ${command}\n${output}`
+}
 
 export function buildBlockMenuItems({
   canRerun,

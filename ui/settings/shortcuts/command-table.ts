@@ -23,8 +23,8 @@ export interface ShortcutFacts {
   /** The default shortcut in a browser, which needs some keys for itself. */
   webDefaultBinding?: string
   /**
-   * Who gets the shortcut in a terminal. "app": the command, although terminals usually get keys with Ctrl. "program": always the
-   * terminal's program. Otherwise, undoing there would change tabs behind the person's back.
+   * Receiver of the shortcut in a terminal. "app": Orvo, although terminals usually get keys with Ctrl. "program": always the
+   * terminal's program, as for undo, which would otherwise change tabs behind the person's back.
    */
   terminal?: 'app' | 'program'
   /** Without a label, one is made from the id. */

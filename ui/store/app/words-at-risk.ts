@@ -4,7 +4,7 @@ import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { askConfirmation } from './confirmation.ts'
 
 /** Loaded with the first question, as the first window doesn't need it. */
-const loadPages = () => import('../browser-views/what-closing-ends.ts')
+const loadPages = () => import('../browser-views/pages-at-risk.ts')
 
 /** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
 type Place = () => string | null

@@ -6,7 +6,7 @@ import { FakeBackend } from '../app/fake-adapter.ts'
 
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add() {}, remove() {} }) }))
 
-test('an agent that reads the page of the person goes on in its own, and finds the one that they used last', async () => {
+test("an agent that has read the person's page goes on in its own page, until it acts in the other", async () => {
   const store = await new FakeBackend().openPage()
   await store.init()
   const { findAgentPage, giveAgentPage } = await import('./browser-targets.ts')

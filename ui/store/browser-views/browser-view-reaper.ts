@@ -5,7 +5,7 @@ import { state } from '../app/state.ts'
 import { listPanesToUndo } from '../app/undo-toasts.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { browserViewStates, disposeBrowserView, muteBrowserView } from './browser-views.ts'
-import { outlivesPane } from './what-closing-ends.ts'
+import { outlivesPane } from './pages-at-risk.ts'
 import { collectReferencedBrowserIds, listPanes, listViewIds } from './referenced-views.ts'
 
 /**

@@ -109,7 +109,7 @@ async function offerRemotes(
   again: () => unknown,
 ): Promise<CommandRemedy[]> {
   if (!branch || (reason !== 'noPushRight' && reason !== 'whichRemote')) return []
-  // Which remote gets one new branch says nothing about other branches: that may be private work beside a public mirror.
+  // The answer is only for this branch. Others may be private work that doesn't belong on a public mirror.
   const ofBranch = reason === 'whichRemote' ? { branch } : {}
   const refused = await invokeBackend('get_git_push_remote', { cwd, branch })
   const others = (await invokeBackend('list_git_remotes', { cwd })).filter(name => name !== refused)

@@ -1,6 +1,6 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { startsAgent } from '@shared/tasks/workflow-rules.ts'
+import { isTaskAtWork, startsAgent } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listWords } from '@/model/app/texts/formats.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
@@ -40,11 +40,10 @@ export async function bringBack(
   task: Task,
   bring: () => Promise<unknown>,
 ): Promise<string> {
-  const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
-  const begun = tasksBlockedBy(task, tasks.byProject[task.projectId]?.byId ?? {}).filter(isAtWork)
+  const begun = tasksBlockedBy(task, tasks.byProject[task.projectId]?.byId ?? {}).filter(isTaskAtWork)
   await bring()
   const now = begun.flatMap(({ id }) => findTaskById(tasks, id) ?? [])
-  const [going, waiting] = [now.filter(isAtWork), now.filter(one => !isAtWork(one))]
+  const [going, waiting] = [now.filter(isTaskAtWork), now.filter(one => !isTaskAtWork(one))]
   return [
     ...(waiting.length
       ? [`${nameTasks(waiting)} ${waiting.length > 1 ? 'wait' : 'waits'} for it again.`]

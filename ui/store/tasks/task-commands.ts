@@ -10,6 +10,7 @@ import type { TaskFixFinding, TaskOverridesPatch, SliceEdit } from '@shared/cont
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { planText } from '@shared/tasks/plan-text.ts'
+import { isTaskAtWork } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   applyTaskTimelineChanges,
@@ -180,9 +181,9 @@ export function createTaskCommands(
         }
       }),
     stopTaskStep(taskId) {
-      const { runId, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
-      const isAtWork = now === 'running' || now === 'awaitingInput'
-      return runTaskMutation('stop_task_step', { taskId, ...(isAtWork && runId && { runId }) })
+      const task = findTaskById(tasks, taskId)
+      const runId = task && isTaskAtWork(task) && task.workflow.runId
+      return runTaskMutation('stop_task_step', { taskId, ...(runId && { runId }) })
     },
     retryTaskStep: async taskId =>
       take(await runTaskCommandWithEnvCheck(state, 'retry_task_step', { taskId })),

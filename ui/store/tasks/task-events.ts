@@ -2,6 +2,7 @@ import { attempt } from '../app/attempt.ts'
 import type { EventPayload } from '@shared/contract/index.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
+import { isTaskAtWork } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   applyTaskChanges,
@@ -61,9 +62,9 @@ function refreshAfterCompletion(
 }
 
 /** Whether an agent works in a worktree that is listed as missing. Its step must have created the folder again. */
-const worksInGoneFolder = ({ git }: AppState, { envId, projectId, workflow }: Task): boolean =>
-  (workflow.state === 'running' || workflow.state === 'awaitingInput') &&
-  !!git.linkedWorktrees[projectId]?.some(({ path, prunable }) => prunable && envId === `wt:${path}`)
+const worksInGoneFolder = ({ git }: AppState, task: Task): boolean =>
+  isTaskAtWork(task) &&
+  !!git.linkedWorktrees[task.projectId]?.some(({ path, prunable }) => prunable && task.envId === `wt:${path}`)
 
 export function createTaskEventHandlers(
   state: AppState,

@@ -2,7 +2,14 @@ import type { Task, TaskCompletionPreview, TaskWorkflowStep } from '@shared/cont
 import { toErrorMessage } from '@shared/errors.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { isCompletion, isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  isCompletion,
+  isDoneStatus,
+  isTaskAtWork,
+  isTaskUnderWay,
+  requireStillIn,
+  statusOfRole,
+} from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listWords } from '@/model/app/texts/formats.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
@@ -272,9 +279,7 @@ export function createTaskMoveFlow(
     function findStep() {
       const task = findTaskById(tasks, taskId)
       const parts = task ? childTasksOf(task, tasks.byProject[task.projectId]!.byId) : []
-      const isGoing = ({ workflow: { state: now } }: Task) =>
-        ['queued', 'running', 'awaitingInput'].includes(now)
-      return [task ?? [], parts.filter(({ slice }) => slice)].flat().find(isGoing)?.workflow
+      return [task ?? [], parts.filter(({ slice }) => slice)].flat().find(isTaskUnderWay)?.workflow
     }
     const first = findStep() ?? findTaskById(tasks, taskId)?.workflow
     const isConfirmed = await askConfirmation(question(first?.step), () => {
@@ -298,7 +303,7 @@ export function createTaskMoveFlow(
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
       // The agent is stopped before the question about the task's git changes, because it may still be changing files.
-      if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
+      if (completes && isTaskAtWork(task)) {
         const mayStop = await mayStopAgent(taskId)
         if (mayStop === 'over') tellUnmoved(taskId)
         if (mayStop !== true) return null

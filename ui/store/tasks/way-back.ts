@@ -1,4 +1,5 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { isTaskUnderWay } from '@shared/tasks/workflow-rules.ts'
 import { until } from '@vueuse/core'
 import type { AppState } from '@/model/app/app-state.ts'
 import { resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
@@ -74,8 +75,8 @@ export function moveWithWayBack(
       actions: [{ label: 'Stop', color: 'neutral', variant: 'outline', onClick: stop }],
     })
     const findStep = () => {
-      const { state: now, step } = findTaskById(tasks, id)?.workflow ?? {}
-      return now && ['queued', 'running', 'awaitingInput'].includes(now) ? step : null
+      const task = findTaskById(tasks, id)
+      return task && isTaskUnderWay(task) ? task.workflow.step : null
     }
     const begun = await until(findStep).toBeTruthy({ timeout: START_MS })
     await until(findStep).not.toBe(begun, { timeout: START_MS })

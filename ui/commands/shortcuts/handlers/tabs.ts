@@ -33,7 +33,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     const index = activeIndex()
     return index >= 0 && goTo((index + by) % tabs.value.length)()
   }
-  /** The same with a key that full-screen programs use for their own tabs, such as editors. */
+  /** Works like `step`, for keys with which full-screen programs such as editors switch their own tabs. */
   const stepUnlessProgram = (by: 1 | -1) => () =>
     !document.activeElement?.closest('[data-fills-screen]') && step(by)()
   const move = (by: 1 | -1) => () => {

@@ -8,14 +8,8 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { dismissOlderNews } from '@/store/git/command-news.ts'
 import { doInTurn, hasOrders, willSwitch } from '@/store/git/orders-in-turn.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { useCommitMessageDraft } from '../useCommitMessageDraft.ts'
+import { type Checkout, useCommitMessageDraft } from '../useCommitMessageDraft.ts'
 import { commitErrorId, useLateCommit } from './useLateCommit.ts'
-
-interface Checkout {
-  projectId: string
-  worktreePath: string | null
-  cwd: string
-}
 
 interface RefusedCommit {
   failure: Failure
@@ -28,7 +22,7 @@ const refusals = reactive(new Map<string, RefusedCommit>())
 
 /** Queues commits. Each gets the message and files of the moment when it was requested, not later changes. */
 export function useCommitOrders(of: {
-  checkout: () => Checkout | null
+  checkout: () => (Checkout & { cwd: string }) | null
   /** Stops the agent that writes a commit message. Called when the person commits with a message of their own. */
   stopGenerating: () => void
   isCommitting: Readonly<Ref<boolean>>

@@ -7,7 +7,7 @@ import type { GitFileContext } from '../git-repository.ts'
 import type { DiffSections } from './useDiffSections.ts'
 import { useGitFileActions } from '../useGitFileActions.ts'
 import { useOpenFileItems } from '../useOpenFileItems.ts'
-import { type WorktreeAction, worktreeFileActionItems } from './worktree-file-items.ts'
+import { type WorktreeAction, changedFileItems } from '../changed-file-items.ts'
 
 type Items = DropdownMenuItem[][]
 
@@ -93,7 +93,7 @@ export function useDiffTargetItems(options: {
     const section = actions?.sectionOf(fileKey)
     if (actions && section)
       groups.push(
-        ...worktreeFileActionItems(
+        ...changedFileItems(
           { path, isFolder: false, section, disabled: actions.disabled, isLine: target.kind === 'line' },
           options.onWorktreeAction,
         ),

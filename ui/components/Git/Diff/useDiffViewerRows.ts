@@ -41,7 +41,7 @@ export interface DiffViewerRows {
 }
 
 interface KeptSection {
-  /** What the section was last made from. If all three are the same, so is the section. */
+  /** The section was made from `entry`, `state` and `view`. While these are the same, it is reused. */
   entry: DiffFileEntry
   state: DiffFileLoadState | undefined
   view: object
@@ -71,7 +71,7 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   let byKey: ReadonlyMap<string, KeptSection> = new Map()
 
   const files = computed(() => input.entries().filter(isFileEntry))
-  /** Everything that may concern any file. A new object shows that something has changed. */
+  /** State of the whole diff. Each change makes a new object, for which all sections are compared again. */
   const view = computed(() => ({
     viewMode: input.viewMode(),
     threadsByFile: input.threadsByFile(),

@@ -7,7 +7,7 @@ import {
   resolveTaskSize,
   type StepModeRow,
 } from '@shared/tasks/effective-settings.ts'
-import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { isTaskUnderWay, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
@@ -116,9 +116,7 @@ export function useTaskCardMenu(
     const todo = statusOfRole(statuses, 'todo')
     const { state: work, reason } = task.workflow
     const stepItems: Items = [
-      ...(['running', 'awaitingInput', 'queued'].includes(work)
-        ? item('Stop step', 'i-lucide-square', { type: 'stopStep' })
-        : []),
+      ...(isTaskUnderWay(task) ? item('Stop step', 'i-lucide-square', { type: 'stopStep' }) : []),
       ...(canStopCompletion(task.workflow)
         ? item('Stop completing', 'i-lucide-square', { type: 'stopStep' })
         : []),

@@ -7,7 +7,12 @@ import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
-import { buildBlockMenuItems, type CommandBlockAction } from '@/model/terminals/command-block-menu.ts'
+import {
+  buildBlockMenuItems,
+  type CommandBlockAction,
+  type CopiedPart,
+  textOfCommand,
+} from '@/model/terminals/command-block-menu.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
@@ -15,7 +20,6 @@ import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
 const COPIED_MS = 1500
 
-type CopiedPart = 'command' | 'output' | 'both'
 interface BlockActionOptions {
   model: BlocksViewModel
   writeInput: (data: string) => void
@@ -47,9 +51,7 @@ export function useBlockActions({
     command !== '' && status !== 'running' && options.canRerun()
 
   async function textOf(block: HeldTerminalBlock, part: CopiedPart): Promise<string> {
-    if (part === 'command') return block.command
-    const output = await model.readOutput(block)
-    return part === 'output' || !block.command ? output : `$ ${block.command}\n${output}`
+    return textOfCommand(block.command, part === 'command' ? '' : await model.readOutput(block), part)
   }
   const copiedId = refAutoReset<string | null>(null, COPIED_MS)
   const copy = (block: HeldTerminalBlock, part: CopiedPart) =>

@@ -31,9 +31,9 @@ const RECENT_ROWS = 200
 
 /** Returns the texts that terminals send for certain keys on this system. */
 const getKeyTexts = (): Readonly<Record<string, string>> => ({
-  // Programs use it for undo or comments.
+  // Many programs undo or comment a line with this key.
   'Ctrl+/': '\x1f',
-  // Shells move by a word.
+  // Shells move the cursor by a word with these keys.
   ...(getShortcutPlatform() === 'mac' && { 'Alt+ArrowLeft': '\x1bb', 'Alt+ArrowRight': '\x1bf' }),
 })
 

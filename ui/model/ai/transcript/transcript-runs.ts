@@ -86,7 +86,9 @@ export interface TranscriptRunStatus {
   liveLabel: string | null
   /** The prompt isn't confirmed by the backend yet. */
   isSending?: boolean
-  /** The agent shows nothing of what it does. Its model may be thinking, or the model's maker doesn't answer. */
+  /**
+   * True if the agent has reported nothing yet, not even thoughts. Its model may be thinking, or the model's maker doesn't answer.
+   */
   isSilent?: boolean
   durationMs: number | null
   stats: TurnCompletionStats | null

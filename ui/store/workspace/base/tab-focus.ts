@@ -70,7 +70,11 @@ export function createTabFocus(
     { skipNavigationHistory, fromCycle, isLeftOver }: FocusOptions = {},
   ): void {
     if (isTransientTabId(tabId)) return
-    if (!isLeftOver) closeInbox(state)
+    if (!isLeftOver) {
+      closeInbox(state)
+      // A pane above another tab isn't in front any more. Commands would otherwise still act in its project.
+      state.focusedTransientTabId = null
+    }
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
     if (state.activeTabId !== tabId) {
       spaces.switchForTab(tabId)
@@ -86,13 +90,14 @@ export function createTabFocus(
       if (isGlanceTabId(tabId)) closeInbox(state)
       const changed = state.focusedTransientTabId !== tabId || transientPaneId !== paneId
       if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
-      state.focusedTransientTabId = tabId
-      transientPaneId = paneId
       // If the pane lies above another one, the lowest pane becomes the tab's focused pane.
       const host = listOverlayReturnChain(state, { tabId, paneId }).at(-1)!
-      if (isTransientTabId(host.tabId)) return
-      state.focusedPaneByTab[host.tabId] = host.paneId
-      selectTab(host.tabId, options)
+      if (!isTransientTabId(host.tabId)) {
+        state.focusedPaneByTab[host.tabId] = host.paneId
+        selectTab(host.tabId, options)
+      }
+      state.focusedTransientTabId = tabId
+      transientPaneId = paneId
       return
     }
     state.focusedTransientTabId = null

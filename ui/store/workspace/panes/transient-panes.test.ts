@@ -105,6 +105,8 @@ test('a task opened from the board in front is an overlay, which moves and close
     expect(store.visiblePaneIds.value).toContain(paneId)
     store.activateTab(empty)
     expect(store.visiblePaneIds.value).not.toContain(paneId)
+    // Commands act in the project of the pane in front, and not in that of the task.
+    expect(store.state.focusedTransientTabId).toBeNull()
   }
   const second = await store.openTaskPane('p', 't2')
   expect(second).toMatchObject({ via: 'created' })

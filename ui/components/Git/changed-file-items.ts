@@ -18,7 +18,8 @@ const ACTIONS: Record<GitChangeSectionId, WorktreeItem> = {
   conflicts: { type: 'resolveConflict', file: 'Resolve conflict', folder: null, icon: 'i-lucide-wrench' },
 }
 
-export function worktreeFileActionItems(
+/** Returns the menu items that stage, unstage or discard a changed file, in the list of changes and in the diff. */
+export function changedFileItems(
   place: {
     path: string
     isFolder: boolean

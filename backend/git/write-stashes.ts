@@ -167,7 +167,7 @@ async function requireWhole(root: string, tree: string, env: Record<string, stri
  * in between. Here, a file is only removed if it is the same in the stash. Returns the stash's id, or null when there is nothing to
  * stash, for example when only a submodule changed.
  */
-export async function putAway(
+export async function stashChanges(
   repository: Repository,
   message: string | null,
   includeUntracked: boolean,
