@@ -92,8 +92,10 @@ test('two threads with Japanese prompts are each worked on in a worktree of thei
     await expect.poll(() => git('log', '-1', '--format=%s')).toBe(message)
     await expect.poll(listWorktrees).toEqual([])
   }
-  // Both threads have the same prompt, and the folder of the first one is gone by then.
-  expect(names).toEqual(Array(2).fill(expect.stringMatching(/^project-メモを直して-[a-z0-9]+$/)))
-  expect(new Set(names).size).toBe(2)
+  // The first thread still knows the first name.
+  expect(names.map(name => name.replace(/-[a-z0-9]{4}$/, ''))).toEqual([
+    'project-メモを直して',
+    'project-メモを直して-2',
+  ])
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8').split('\n')).toHaveLength(3)
 })
