@@ -10,6 +10,10 @@ test.each([
   [`429 ${JSON.stringify({ error: { message: `${inner}\n` } })}`, '429 The key is not valid.'],
   ['{"error":"Overloaded"}', 'Overloaded'],
   ['agent-unavailable:binary-missing:No {name} there {', 'No {name} there {'],
+  [
+    "agent-not-started:Nothing was started, because you don't trust till.",
+    "Nothing was started, because you don't trust till.",
+  ],
   ['disk-space-hard:Only 1 GB is free.', 'Only 1 GB is free.'],
   ['It said {"code":3}', 'It said {"code":3}'],
 ])('%s', (error, said) => expect(plainFailure(error)).toBe(said))

@@ -12,7 +12,7 @@ export function toErrorMessage(error: unknown): string {
 /** Removes the prefix by which the page recognizes the kind of error. */
 export const wholeFailure = (error: string): string =>
   error.replace(
-    /^(?:agent-(?:auth-required|limit-reached|unavailable):[^:]*|stepRunning|disk-space-hard):/,
+    /^(?:agent-(?:auth-required|limit-reached|unavailable):[^:]*|agent-not-started|stepRunning|disk-space-hard):/,
     '',
   )
 
@@ -147,3 +147,10 @@ export const UNANSWERED = "Orvo's backend ended before it answered. Git may have
 /** The error of a git command in a repository that the person hasn't trusted yet. */
 export const UNTRUSTED =
   "Git isn't used here before you trust this repository. The explorer asks you for that, under “Git”."
+
+const NOT_STARTED = 'agent-not-started:'
+/** Returns the error of a prompt for which no agent was started, because the person refused to trust the files. */
+export const toNotStartedError = (message: string): string => NOT_STARTED + message
+/** Whether a prompt failed only for lack of the person's trust. They are asked again if it is sent again. */
+export const lacksTrust = (error: string | null | undefined): boolean =>
+  error === UNTRUSTED || !!error?.startsWith(NOT_STARTED)

@@ -17,6 +17,7 @@ import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { type AiMode, ASKS_FIRST, isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { PromptReply } from '@shared/contract/ai.ts'
+import { reasonOf, toNotStartedError } from '@shared/errors.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import { FailedTurn, type TurnEnd } from '../agents/agent-turns.ts'
@@ -315,7 +316,11 @@ export class Thread {
         this.record.change(view => (view.nextStep ??= askAfterRefusal()))
     } catch (error) {
       if (error instanceof FailedTurn) end = { ...end, usage: error.usage }
-      if (!this.work.cut) failure = this.agent.describe(error)
+      if (!this.work.cut)
+        failure =
+          reasonOf(error) === 'stopped'
+            ? toNotStartedError((error as Error).message)
+            : this.agent.describe(error)
     }
     try {
       await this.finish(turnId, end, failure)

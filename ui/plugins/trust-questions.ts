@@ -30,9 +30,9 @@ const describe = ({ fork, name, others, servers }: OpenTrustQuestion): Confirmat
         ...(others.length && { secondaryLabel: 'Trust all' }),
         cancelLabel: "Don't trust",
       }),
-  // The question may appear while the person types, so Enter must not answer it with yes.
   confirmColor: 'error',
   needsAnswer: true,
+  comesUnasked: true,
 })
 
 /** Asks before something runs files that others may have written. Phones only tell that the computer waits for an answer. */

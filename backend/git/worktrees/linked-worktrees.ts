@@ -6,6 +6,7 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { withoutAccents } from '@shared/plain-letters.ts'
 import { branchLabel, isOwnBranch, isOwnWorktree, worktreeTitle } from '@shared/project-envs.ts'
 import { requireInside } from '../../resolve-inside.ts'
 import { toRealPath, worktreesFolder } from '@system/places.ts'
@@ -257,7 +258,7 @@ export class LinkedWorktrees {
     const around = parentDir || worktreesFolder(this.backend.folder)
     await requireSpace(around, settings, allowLowDisk)
     const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
-    const parent = join(toRealPath(around), `${slugify(basename(cwd)) || 'project'}-${id}`)
+    const parent = join(toRealPath(around), `${slugify(withoutAccents(basename(cwd))) || 'project'}-${id}`)
     requireInside(around, parent)
     return parent
   }

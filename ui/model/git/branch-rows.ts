@@ -52,6 +52,15 @@ export function remoteNameOf(branch: GitBranch, all: readonly GitBranch[] = []):
   return all.find(isSame)?.shortName ?? null
 }
 
+/** Says why a local branch has no branch at a remote. Null if it has one. */
+export function describeMissingRemote(
+  branch: GitBranch,
+  all?: readonly GitBranch[],
+): 'Upstream gone' | 'Unpublished' | null {
+  if (branch.kind === 'remote' || remoteNameOf(branch, all)) return null
+  return branch.gone ? 'Upstream gone' : 'Unpublished'
+}
+
 const timeOf = ({ updatedAt }: Pick<GitBranch, 'updatedAt'>) => Date.parse(updatedAt) || 0
 
 /** The current branch comes first, then the most recently updated. */

@@ -1,3 +1,4 @@
+import { withoutAccents } from '@shared/plain-letters.ts'
 import type { TaskProjectOverride, TaskSettings } from '@shared/settings/task-settings.ts'
 import {
   BUILTIN_TASK_SIZE_IDS,
@@ -9,7 +10,6 @@ import { type TaskSettingsField, taskSizeFields } from './fields.ts'
 
 const MAX_ID_LENGTH = 20
 const MAX_RETIRED = 256
-const LIGATURES: Readonly<Record<string, string>> = { æ: 'ae', Æ: 'ae', œ: 'oe', Œ: 'oe', ß: 'ss', ẞ: 'ss' }
 
 /**
  * Creates the id of a new task size from its label. Ids of deleted sizes aren't used again, because tasks may still refer to
@@ -20,11 +20,7 @@ export function makeTaskSizeId(
   sizes: readonly TaskSize[],
   otherIds: readonly string[] = [],
 ): string {
-  const plain = label
-    .replace(/[æÆœŒßẞ]/g, letter => LIGATURES[letter]!)
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
+  const plain = withoutAccents(label).toLowerCase()
   const cut = plain.replace(/[^a-z\d]+/g, '-').slice(0, MAX_ID_LENGTH)
   const base = cut.replace(/^-+|-+$/g, '') || 'size'
   const taken = new Set([...BUILTIN_TASK_SIZE_IDS, ...sizes.map(({ id }) => id), ...otherIds])

@@ -11,6 +11,8 @@ export interface ConfirmationOptions {
   isPending?: boolean
   /** Clicking outside doesn't cancel the question, because an action is waiting for the answer. */
   needsAnswer?: boolean
+  /** The question may appear while the person types, so no button has the focus, and Enter answers nothing. */
+  comesUnasked?: boolean
 }
 export type ConfirmationAnswer = boolean | 'secondary'
 /** Returns the current question, or null once the question is obsolete. */

@@ -8,6 +8,8 @@ import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
 export interface CommandNews {
   cwd: string
   name: string
+  /** The branch that a push, pull or sync was for. Its failure says nothing about other branches. */
+  branch?: string | undefined
   failure: Failure | null
   remedies?: readonly CommandRemedy[]
   /** Whether the files that blocked the command are now committed, stashed or deleted. */
@@ -73,6 +75,13 @@ export function dismissOlderNews(cwd: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
+/** Lists the commands of a folder that matter while the given branch is checked out there. Undefined if that isn't known yet. */
+export const listCommandNews = (cwd: string, checkedOut: string | null | undefined): CommandNews[] =>
+  commandNews.filter(
+    ({ branch, cwd: folder, failure }) =>
+      folder === cwd && (!failure || !branch || checkedOut === undefined || branch === checkedOut),
+  )
+
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
 
@@ -100,10 +109,11 @@ function tellIfLong(name: string): () => void {
 export function followCommand(
   cwd: string,
   name: string,
+  branch?: string | null,
 ): (failure: Failure | null, remedies?: readonly CommandRemedy[]) => void {
   dismissOlderNews(cwd)
   dismissCommandNews(cwd, name)
-  commandNews.push({ cwd, name, failure: null })
+  commandNews.push({ cwd, name, failure: null, ...(branch && { branch }) })
   const news = commandNews.at(-1)!
   const endTelling = tellIfLong(name)
   return (failure, remedies) => {

@@ -288,16 +288,17 @@ test("a fetch by the person isn't ended by later commands", async () => {
   expect(told()).toContain('Up to date')
 })
 
-test('a retry acts on the branch for which the command failed', async () => {
+test('a failed push or pull is listed only for its branch, and a retry acts on that one', async () => {
   const backend = new FakeBackend()
   backend.addProject('/again')
   const store = await backend.openPage()
   await store.init()
   const { useGitActions } = await import('./useGitActions.ts')
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
-  const { commandNews } = await import('./command-news.ts')
+  const { commandNews, listCommandNews } = await import('./command-news.ts')
   let branch = 'main'
   const sent: unknown[] = []
+  const isListed: boolean[] = []
   const fail = (request: { branch?: string }) => Promise.reject(new Error(`No ${sent.push(request.branch)}`))
   const refusePull = (request: { branch?: string }) =>
     Promise.reject(new KnownError(`${sent.push(request.branch)} are there`, 'takenBack'))
@@ -317,9 +318,13 @@ test('a retry acts on the branch for which the command failed', async () => {
     await act()
     branch = 'private'
     await store.refreshGitProject('id:/again')
-    await commandNews.at(-1)!.remedies![0]!.run()
+    const news = commandNews.at(-1)!
+    expect(listCommandNews('/again', 'main')).toContain(news)
+    isListed.push(listCommandNews('/again', branch).includes(news))
+    await news.remedies![0]!.run()
   }
   expect(sent).toEqual(Array(6).fill('main'))
+  expect(isListed).toEqual([false, false, true])
 })
 
 test("a command whose answer was lost with the backend isn't reported as failed", async () => {

@@ -244,7 +244,7 @@ export function useGitActions(): GitActions {
     const isBusy = isAtRemote(checkout)
     const wait = offerRemoteStop(projectId, name, () => path)
     // If the same command is running already, that one reports its own end.
-    const end = isBusy ? () => {} : followCommand(path, name)
+    const end = isBusy ? () => {} : followCommand(path, name, shownBranch(checkout))
     const before = summaryOf(checkout) ?? (await readSummary(checkout))
     await untilDone(path)
     const sent = { before, isAfterCommit, isStopped: wait.isStopped, end }

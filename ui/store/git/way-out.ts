@@ -34,8 +34,11 @@ const UNLOCK_KEY = `sh -c '${[
 /** Asks in a terminal for what git writes into each commit. Windows' shells may not find `sh`. */
 const introduce = (done: string): string => {
   const set = 'git config --global'
+  // Without variables, because the terminal's own PowerShell would replace them between the double quotes.
+  const askWindows = (key: string, label: string) =>
+    `do { ${set} ${key} (Read-Host '${label}').Trim() } until (${set} ${key})`
   return getHostPlatform() === 'windows'
-    ? `powershell -NoProfile -Command "${set} user.name (Read-Host 'Your name'); ${set} user.email (Read-Host 'Your email address'); '${done}'"`
+    ? `powershell -NoProfile -Command "${askWindows('user.name', 'Your name')}; ${askWindows('user.email', 'Your email address')}; '${done}'"`
     : `sh -c '${[
         'until printf "Your name: "; read -r name || exit; [ "$name" ]; do :; done',
         'until printf "Your email address: "; read -r email || exit; [ "$email" ]; do :; done',

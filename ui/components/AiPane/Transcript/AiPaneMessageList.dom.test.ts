@@ -1,5 +1,5 @@
 import type { AiTurn } from '@shared/ai/session-records.ts'
-import { KnownError, UNTRUSTED } from '@shared/errors.ts'
+import { KnownError, toNotStartedError, UNTRUSTED } from '@shared/errors.ts'
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { threadToChatMessages } from '@/model/ai/transcript/chat-messages.ts'
@@ -85,6 +85,14 @@ test("a thread that failed for lack of the person's trust asks for it, and then 
   await expect.poll(() => trust().exists()).toBe(true)
   await trust().trigger('click')
   await expect.poll(() => list.emitted('retry')).toHaveLength(1)
+})
+
+test('a prompt for which no agent was started, as the person refused to trust the files, can be sent again', async () => {
+  const findRetry = () => list.findAll('button').find(button => button.text() === 'Retry')
+  await list.setProps({ error: 'Codex could not finish.' })
+  expect(findRetry()).toBeUndefined()
+  await list.setProps({ error: toNotStartedError("Nothing was started, because you don't trust shop.") })
+  expect(findRetry()).toBeDefined()
 })
 
 test('a failed answer says why, also after the next prompt', async () => {
