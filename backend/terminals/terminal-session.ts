@@ -207,8 +207,9 @@ export class TerminalSession {
   private get isStopping(): boolean {
     return this.running && this.ending !== null
   }
-  private get isSignIn(): boolean {
-    return this.binding.kind === 'customScript' && this.binding.purpose !== undefined
+  /** The agent for which the person signs in at this terminal. Null for every other terminal. */
+  get signInAgent(): string | null {
+    return (this.binding.kind === 'customScript' && this.binding.purpose?.agentId) || null
   }
   /**
    * Tells if a command is running, also in the background, or is stopped. Processes that the prompt keeps for itself don't count,
@@ -292,7 +293,7 @@ export class TerminalSession {
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
       if (this.kind === 'shell') this.stream.beginAfterFormer(this.notice)
       // The output of a sign-in is dropped.
-      else this.stream.beginNextRun(!this.isSignIn)
+      else this.stream.beginNextRun(this.signInAgent === null)
       this.ending = null
       this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
@@ -501,7 +502,7 @@ export class TerminalSession {
    * once. Shells and sign-ins have a time limit, because Ctrl+C may not end the program in them.
    */
   stopPatiently(): Promise<void> {
-    return this.stop(this.kind === 'shell' || this.isSignIn ? undefined : Infinity)
+    return this.stop(this.kind === 'shell' || this.signInAgent !== null ? undefined : Infinity)
   }
   /** Called when the person stops the program. A second call ends it at once. */
   async stopOrEnd(): Promise<void> {
