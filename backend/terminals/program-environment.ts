@@ -5,6 +5,14 @@ import { withVirtualEnvironment } from '../workspace/virtual-environment.ts'
 import type { ResolvedCommand } from './resolve-command.ts'
 import type { TerminalSession } from './terminal-session.ts'
 
+/** Options for reading the environment variables of a folder. */
+export interface EnvironmentUse {
+  isShell?: boolean
+  signal: AbortSignal
+  /** Called when the person trusts the folder's files, and only its environment is missing. */
+  loads?: () => void
+}
+
 /** Returns all environment variables for a terminal's program. `ofFolder` are those of its folder, where undefined removes one. */
 export function programEnvironment(
   backend: Backend,

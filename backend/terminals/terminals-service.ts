@@ -27,7 +27,7 @@ import { keepLastLines } from './last-lines.ts'
 import { PaneKeys } from './pane-keys.ts'
 import { blankQuestions, isTerminalAnswer } from './terminal-questions.ts'
 import { hasStartedAnything } from './process-tree.ts'
-import { programEnvironment } from './program-environment.ts'
+import { type EnvironmentUse, programEnvironment } from './program-environment.ts'
 import { takeLastRun } from './script-runs.ts'
 import { searchOutput } from './search-output.ts'
 import { type PaneStream, TerminalPages } from './terminal-pages.ts'
@@ -41,13 +41,6 @@ const IDLE_SHELL_MS = 60_000
 const MAX_CLOSED = 50
 const TIDY_MS = 10_000
 
-/** Options of `environmentIn`. */
-export interface EnvironmentUse {
-  isShell?: boolean
-  signal: AbortSignal
-  /** Called when the person trusts the folder's files, and only its environment is missing. */
-  loads?: () => void
-}
 /** Is told what happens in all terminals. `key` is the terminal's key. */
 export interface TerminalListener {
   started: (key: string) => void
@@ -82,6 +75,8 @@ export function createTerminalsService(
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
+  const shownIn = (paneId: string) => sessions.get(panes.get(paneId) ?? '')
+  const findRun = (sessionId: string) => [...sessions.values()].find(({ id }) => id === sessionId)
   /** All scripts seen so far, so that the name of a script is still known if it is deleted while it runs. */
   const listed = new Map<string, ProjectScript>()
   const noted = new WeakSet<Project>()
@@ -90,7 +85,7 @@ export function createTerminalsService(
       'terminal:data',
       {
         paneId,
-        sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
+        sessionId: shownIn(paneId)?.id ?? '',
         epoch,
         offset,
         data: bytes,
@@ -139,14 +134,13 @@ export function createTerminalsService(
   /** Returns the changes of a shell's blocks that the page doesn't know yet. They are sent along with the output. */
   function blocksFor(paneId: string, stream: PaneStream): BlockStreamPatch | null {
     const known = stream.toldBlocks
-    const patch =
-      known === undefined ? null : sessions.get(panes.get(paneId) ?? '')?.blocks?.patchSince(known)
+    const patch = known === undefined ? null : shownIn(paneId)?.blocks?.patchSince(known)
     if (patch) stream.toldBlocks = patch.revision
     return patch ?? null
   }
   /** Gives a pane's terminal the size of the view that decides about it. */
   function fit(paneId: string): void {
-    const session = sessions.get(panes.get(paneId) ?? '')
+    const session = shownIn(paneId)
     const size = session && pages.findSize(panesOf(session.key))
     // Paired devices have to know the new size, because they may draw output that was made for another size than theirs.
     if (size && session.resize(size.cols, size.rows) && pages.hasDevices) publish(session)
@@ -263,7 +257,7 @@ export function createTerminalsService(
   function ensure(paneId: string, binding: PaneBinding | null): TerminalSession {
     load()
     if (!isTerminalBinding(binding)) {
-      const known = sessions.get(panes.get(paneId) ?? '')
+      const known = shownIn(paneId)
       if (known) return known
       throw new Error('This pane shows no terminal.')
     }
@@ -281,6 +275,10 @@ export function createTerminalsService(
     shown.delete(session.key)
     sessions.delete(session.key)
     records.forget(session)
+  }
+  function clear(session: TerminalSession): void {
+    session.clear()
+    if (isKept(session)) void records.save(session)
   }
 
   async function start(session: TerminalSession): Promise<void> {
@@ -393,30 +391,27 @@ export function createTerminalsService(
       },
       clear_terminal_pane({ paneId }) {
         const session = sessionOf(paneId)
-        session.clear()
-        if (isKept(session)) void records.save(session)
+        clear(session)
         return session.paneState(paneId)
       },
       clear_terminal_history({ key }) {
         load()
         const session = sessions.get(key)
-        if (session?.running) {
-          session.clear()
-          if (isKept(session)) void records.save(session)
-        } else if (session) forget(session)
+        if (session?.running) clear(session)
+        else if (session) forget(session)
         return null
       },
       async stop_session({ sessionId }) {
-        await [...sessions.values()].find(({ id }) => id === sessionId)?.stopOrEnd()
+        await findRun(sessionId)?.stopOrEnd()
         return null
       },
       async end_session_with_app({ sessionId, now }) {
-        await [...sessions.values()].find(({ id }) => id === sessionId)?.endWithApp(now ? 0 : Infinity)
+        await findRun(sessionId)?.endWithApp(now ? 0 : Infinity)
         return null
       },
 
       resolve_terminal_runtime_notification({ sessionId, ...exit }) {
-        const session = [...sessions.values()].find(({ id }) => id === sessionId)
+        const session = findRun(sessionId)
         // The person has stopped the program themselves, so they need no notification.
         if (!session || session.status === 'stopped') return null
         const { binding } = session
@@ -520,7 +515,7 @@ export function createTerminalsService(
         return null
       },
       confirm_terminal_output({ paneId, viewId, epoch, offset }, from = OWN_WINDOW) {
-        const session = sessions.get(panes.get(paneId) ?? '')
+        const session = shownIn(paneId)
         if (session && pages.isOpen(from, viewId, paneId))
           pages.streamOf(from, paneId).pace.confirm(session, epoch, offset)
         return null
