@@ -9,7 +9,7 @@ const { updateUrl: _, ...stamps } = buildStamps
 /** Size of the page, inside the browser's narrow window border. */
 const ABOUT_SIZE = { width: 428, height: 528 }
 
-export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
+function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
   return {
     appVersion: APP_VERSION,
     shell: 'Orvo host',

@@ -26,7 +26,7 @@ interface HostReader {
 }
 
 /** Opens a file outside the sandbox. With `expected`, only if the file is still in that version. */
-export async function openHostReader(
+async function openHostReader(
   path: string,
   offset: number,
   expected = '',

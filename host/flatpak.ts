@@ -5,7 +5,7 @@ import { dirname, isAbsolute, join } from 'node:path'
 
 // In a Flatpak the window runs in a sandbox. The person's scripts must run outside, and so does the backend.
 
-export const flatpakAppId = 'app.orvo.Orvo'
+const flatpakAppId = 'app.orvo.Orvo'
 export const FLATPAK_SPAWN = '/usr/bin/flatpak-spawn'
 /** Environment variables that are passed to the backend; it gets no others from the sandbox. */
 const PASSED_ON = ['VELMORA_WEB_URL', 'ORVO_DATA']

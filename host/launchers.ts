@@ -16,7 +16,7 @@ const macApplications = () => join(homedir(), 'Applications')
 const startMenu = () => join(applicationData(), 'Microsoft', 'Windows', 'Start Menu', 'Programs')
 
 /** Source of an AppleScript application, as macOS passes links only to applications. */
-export function linkApplicationSource(command: string[]): string {
+function linkApplicationSource(command: string[]): string {
   const words = command.map(word => `quoted form of "${word.replace(/["\\]/g, '\\$&')}"`).join(' & " " & ')
   const start = (link: string) => `do shell script ${words}${link} & " >/dev/null 2>&1 &"`
   return `on open location link

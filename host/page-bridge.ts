@@ -20,7 +20,7 @@ export interface BridgeSettings {
 const BACKEND_ERROR_PREFIX = "Error invoking remote method 'backend:invoke': "
 
 /** Restores the name and message of a backend error. */
-export function normalizeBackendError(failure: unknown): unknown {
+function normalizeBackendError(failure: unknown): unknown {
   if (!(failure instanceof Error) || !failure.message.startsWith(BACKEND_ERROR_PREFIX)) return failure
   const rest = failure.message.slice(BACKEND_ERROR_PREFIX.length)
   for (const name of ['Error', 'BackendUnavailableError']) {
@@ -39,7 +39,7 @@ function surface(width: number, height: number, failure: string): OffscreenCanva
   return context
 }
 
-export async function encodeClipboardImage(rgba: Uint8Array, width: number, height: number): Promise<Blob> {
+async function encodeClipboardImage(rgba: Uint8Array, width: number, height: number): Promise<Blob> {
   const sound = [width, height].every(side => Number.isSafeInteger(side) && side > 0)
   if (!sound || rgba.length !== width * height * 4)
     throw new Error('Invalid clipboard image dimensions or pixel data.')

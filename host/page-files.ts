@@ -5,7 +5,7 @@ import { fetchLocalAsset, serveFile, typeOfFile } from './local-files.ts'
 import type { ReadyFile, SchemeHandler } from './runtime/index.ts'
 
 /** File for a page's URL; null if the path is invalid or outside the folder. */
-export function resolveAppFile(folder: string, pathname: string): string | null {
+function resolveAppFile(folder: string, pathname: string): string | null {
   let decoded: string
   try {
     decoded = decodeURIComponent(pathname === '/' ? '/index.html' : pathname)

@@ -41,7 +41,7 @@ export function parseAppLink(text: string): AppLink | null {
 export function isAppLink(text: string): boolean {
   return text.trim().toLowerCase().startsWith(APP_LINK_PREFIX)
 }
-export function buildAppLink(link: AppLink): string {
+function buildAppLink(link: AppLink): string {
   switch (link.kind) {
     case 'settings':
       return `orvo://settings/${link.field}`

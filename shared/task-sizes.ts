@@ -4,7 +4,7 @@ import { clampRoundedInt, dropAbsentFields, isPlainRecord, trimmedOrAbsent } fro
 export const TASK_WORKFLOW_PHASES = ['planning', 'implementation', 'review'] as const
 export type TaskWorkflowPhase = (typeof TASK_WORKFLOW_PHASES)[number]
 export type TaskStepMode = 'ai' | 'human'
-export const TASK_SHAPES = ['singleThread', 'threadPerStep', 'workstreams', 'slices'] as const
+const TASK_SHAPES = ['singleThread', 'threadPerStep', 'workstreams', 'slices'] as const
 export type TaskShape = (typeof TASK_SHAPES)[number]
 
 /** Settings for tasks of a size. Missing ones follow the general settings. */
@@ -81,7 +81,7 @@ function clampMinMaxPair(min: unknown, max: unknown, range: Range): [number | un
   return [low !== undefined && high !== undefined ? Math.min(low, high) : low, high]
 }
 
-export function normalizeReviewFocuses(raw: unknown): string[] | undefined {
+function normalizeReviewFocuses(raw: unknown): string[] | undefined {
   const texts = (Array.isArray(raw) ? raw : []).flatMap(
     text => trimmedOrAbsent(typeof text === 'string' ? text.trim().slice(0, 512) : text) ?? [],
   )
@@ -100,7 +100,7 @@ function normalizeChildSizes(raw: unknown, sizes: readonly SizeReference[]): str
   return ids.length ? ids : undefined
 }
 
-export function normalizeTaskSizeSettings(raw: unknown, sizes: readonly SizeReference[]): TaskSizeSettings {
+function normalizeTaskSizeSettings(raw: unknown, sizes: readonly SizeReference[]): TaskSizeSettings {
   const source = isPlainRecord(raw) ? raw : {}
   const [minWorkstreams, maxWorkstreams] = clampMinMaxPair(
     source.minWorkstreams,
@@ -133,7 +133,7 @@ export function normalizeAgentSelection(raw: unknown): AgentSelection | undefine
   return Object.keys(selection).length ? selection : undefined
 }
 
-export function normalizeTaskSizeLabel(label: unknown, id: string): string {
+function normalizeTaskSizeLabel(label: unknown, id: string): string {
   const cut = typeof label === 'string' ? [...label.trim()].slice(0, 16).join('').trimEnd() : ''
   return cut || id.toUpperCase()
 }

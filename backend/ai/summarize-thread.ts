@@ -8,7 +8,7 @@ import type {
 } from '@shared/ai/session-records.ts'
 import {
   aiSessionNeedsInput,
-  findUnsent,
+  findPromptNeedingPerson,
   hasPendingPlanReview,
   isSessionBusy,
   unreadActivity,
@@ -185,14 +185,14 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
-  const unsent = findUnsent(view)
-  if (unsent)
+  const held = findPromptNeedingPerson(view)
+  if (held)
     steps.push({
       kind: 'nextStep',
-      key: JSON.stringify(['nextStep', unsent.id]),
-      requestId: unsent.id,
+      key: JSON.stringify(['nextStep', held.id]),
+      requestId: held.id,
       title: 'Not sent',
-      preview: `Not sent: ${unsent.text.slice(0, SNIPPET)}`,
+      preview: `Not sent: ${held.text.slice(0, SNIPPET)}`,
       createdAtMs: 0,
     })
   const permissions = view.pendingPermissions.map(permission => ({

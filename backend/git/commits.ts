@@ -6,7 +6,7 @@ export const COMMIT_MARK = '\x01'
 const FIELDS = ['%H', '%h', '%P', '%an', '%cI', '%D', '%s', '%B']
 export const COMMIT_FIELDS = FIELDS.length
 /** Format for `git log -z`. Every field ends with a NUL. */
-export const COMMIT_FORMAT = `--format=%x01${FIELDS.join('%x00')}%x00`
+const COMMIT_FORMAT = `--format=%x01${FIELDS.join('%x00')}%x00`
 export const LOG_OPTIONS = ['-z', '--no-color', '--no-show-signature', '--decorate=full', COMMIT_FORMAT]
 
 /** Longest commit message in a list. Graphs hold hundreds of commits, so long messages are cut. */
@@ -43,7 +43,7 @@ export function parseCommit(fields: readonly string[], maxMessage = MAX_MESSAGE)
 }
 
 /** Parses the output of `git log` with `LOG_OPTIONS`. */
-export function parseLog(output: string, maxMessage?: number): DescribedCommit[] {
+function parseLog(output: string, maxMessage?: number): DescribedCommit[] {
   const items = output.split('\0')
   const commits: DescribedCommit[] = []
   // Skips items without the mark: git puts one more NUL between two commits.

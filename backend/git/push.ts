@@ -45,8 +45,11 @@ async function fetchToo(root: string, remote: string, ref: string): Promise<void
   if (settings && !isFetched) await runGit(root, ['remote', 'set-branches', '--add', remote, branch])
 }
 
-/** Pushes a branch to the place that `findPushTarget` names. Refuses to bring back commits that others dropped there. */
-export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<void> {
+/**
+ * Pushes a branch to the place that `findPushTarget` names. Refuses to bring back commits that others dropped there. Returns how many
+ * commits that place lacked, or 0 if it didn't have the branch. The branch's upstream can't tell, as it may be another place.
+ */
+export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<number> {
   const { remote, ref, tracked, isNew } = await findPushTarget(root, branch)
   if (!bringsBack && (await findDropped(root, branch, tracked)).length) {
     // The error below tells the person to pull, and pulling needs an upstream.
@@ -55,6 +58,7 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
   }
   if (tracked) await fetchToo(root, remote, ref)
   const own = `refs/heads/${branch}`
+  const before = tracked && (await findCommit(root, tracked))
   const options = [...(isNew ? ['--set-upstream'] : []), ...(await readPushOptions(root))]
   const args = ['push', '--quiet', ...options, '--', remote, `${own}:${ref}`]
   await runGit(root, args, NETWORK).catch(async (error: unknown) => {
@@ -103,15 +107,16 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
       isHere ? 'pullFirst' : undefined,
     )
   })
-  if (await findCommit(root, own)) return
+  if (await findCommit(root, own))
+    return before ? Number(await runGit(root, ['rev-list', '--count', `${before}..${tracked}`])) : 0
   // The branch was renamed or deleted here during the push. Removes the upstream that git recorded for the old name.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
   throw new GitError(
     `The remote has ${branch} now, but here it was renamed or deleted meanwhile. Delete it there if it isn't wanted.`,
   )
 }
-export async function push(root: string, bringsBack?: boolean): Promise<void> {
+export async function push(root: string, bringsBack?: boolean): Promise<number> {
   const branch = await currentBranch(root)
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
-  await publish(root, branch, bringsBack)
+  return await publish(root, branch, bringsBack)
 }

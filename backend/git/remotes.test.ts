@@ -207,6 +207,26 @@ test("files can be staged while a remote doesn't answer, and a commit blocks onl
   expect(order).toEqual(['tag', 'stage', 'commit', 'fetch'])
 })
 
+test('a push to a fork counts what the fork lacked, and not what the upstream lacks', async () => {
+  const [upstream, mine] = ['upstream', 'mine'].map(name => join(repo.folder, `${name}.git`)) as [
+    string,
+    string,
+  ]
+  repo.commit('first')
+  for (const [name, path] of Object.entries({ upstream, mine })) {
+    repo.git('init', '-q', '--bare', path)
+    repo.git('remote', 'add', name, path)
+    repo.git('push', '-q', name, 'main')
+  }
+  repo.git('config', 'remote.pushDefault', 'mine')
+  repo.commit('second')
+  repo.git('push', '-q', '-u', 'upstream', 'main')
+  repo.commit('third')
+  const request = { cwd, limit: 1 }
+  expect(await remoteChanges.pushRepository(request)).toMatchObject({ pushed: 2, summary: { ahead: 1 } })
+  expect(await remoteChanges.pushRepository(request)).toMatchObject({ pushed: 0, summary: { ahead: 1 } })
+})
+
 test('a push ends a fetch that nobody asked for', async () => {
   const remote = join(repo.folder, 'remote.git')
   repo.commit('first')

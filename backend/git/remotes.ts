@@ -200,7 +200,9 @@ export const pullRepository = thenTell((root, request: ExchangeRequest) => pull(
 export const pullRepositoryRebase = thenTell((root, request: ExchangeRequest) =>
   pull(root, request, '--rebase'),
 )
-export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) => push(root, bringsBack))
+export const pushRepository = thenTell(async (root, { bringsBack }: ExchangeRequest) => ({
+  pushed: await push(root, bringsBack),
+}))
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
   if (exchange.news !== 'known' && (await readGitStatus({ root }, 'normal')).upstream)
@@ -211,7 +213,5 @@ export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) =
     await mergeUpstream(root, branch, await findPullWay(root, branch), exchange)
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')
-  if (ahead || !upstream) await push(root, exchange.bringsBack)
-  // The page can't count the pushed commits: a rebase drops those that the remote has already, for example squashed into one.
-  return { pushed: ahead }
+  return { pushed: ahead || !upstream ? await push(root, exchange.bringsBack) : 0 }
 })

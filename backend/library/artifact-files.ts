@@ -32,7 +32,7 @@ export interface PendingFile {
 const statOf = (path: string): Stats | undefined => lstatSync(path, { throwIfNoEntry: false })
 
 /** Splits the path of an artifact's file. Throws if the path could lead out of the artifact's folder. */
-export function splitArtifactPath(path: string): string[] {
+function splitArtifactPath(path: string): string[] {
   const segments = typeof path === 'string' ? path.split('/') : []
   const isSound = segments.length > 0 && segments.length <= MAX_DEPTH && segments.every(isArtifactSegment)
   if (!isSound || isReservedSegment(segments[0]))

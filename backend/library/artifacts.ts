@@ -17,7 +17,7 @@ import { ArtifactFiles, type FileChange, type PendingFile } from './artifact-fil
 const MAX_TITLE = 200
 const START_PAGE = 'index.html'
 
-export const noArtifact = (): Error => new Error('Not found: this artifact no longer exists.')
+const noArtifact = (): Error => new Error('Not found: this artifact no longer exists.')
 
 interface Row {
   body: string

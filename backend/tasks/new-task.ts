@@ -8,7 +8,7 @@ import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { setParent } from './task-relations.ts'
 import { FIRST_STATUS, TASK_STATUSES } from './task-statuses.ts'
 
-export const IDLE_WORKFLOW: TaskWorkflow = {
+const IDLE_WORKFLOW: TaskWorkflow = {
   state: 'idle',
   step: null,
   reason: null,

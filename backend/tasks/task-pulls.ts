@@ -42,7 +42,7 @@ export function renamePull(
 const TEMPLATE_FOLDERS = ['.github/PULL_REQUEST_TEMPLATE', '.gitlab/merge_request_templates']
 const TEMPLATE = /^(pull|merge)_request_template\.(md|txt)$/i
 
-export async function listTemplates(root: string): Promise<{ path: string }[]> {
+async function listTemplates(root: string): Promise<{ path: string }[]> {
   const list = async (folder: string, isTemplate: (name: string) => boolean) => {
     const names = await readdir(join(root, folder)).catch(() => [])
     return names.filter(isTemplate).map(name => ({ path: folder ? `${folder}/${name}` : name }))

@@ -165,7 +165,7 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
   }
 }
 /** Removes the worktree from a sub-task if its parent uses the same one. The sub-task then has it through the parent. */
-export function rejoinWhole(edit: TaskEdit, part: Task): void {
+function rejoinWhole(edit: TaskEdit, part: Task): void {
   const above = part.parentId ? edit.tasks.get(part.parentId) : undefined
   if (above && isOpen(above) && part.envId?.startsWith('wt:'))
     if (nearestEnv(edit.tasks, above) === part.envId) edit.update(part.id, { envId: null })

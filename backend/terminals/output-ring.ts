@@ -3,11 +3,11 @@ import type { TerminalSize } from '@shared/contract/terminals.ts'
 import { completeLength, overwritesLines } from '@shared/terminals/shorten-output.ts'
 import { blankOut, noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 import { PastOutput } from './past-output.ts'
+import { blankQuestions } from './terminal-questions.ts'
 
 const LIMIT = 2 * 1024 * 1024
 /** How much output is handed on at once when there is more than `LIMIT`. */
 const HANDED_ON = 1024 * 1024
-const ESCAPE = 0x1b
 
 /**
  * Keeps the latest output of a terminal, as the program has printed it, and the lines of earlier output. Offsets count every byte
@@ -208,29 +208,4 @@ function readEnd(path: string, bytes: number): Buffer {
   } catch {
     return Buffer.alloc(0)
   }
-}
-
-// Matches queries to the terminal: about device attributes, status and cursor, modes, colours, and names.
-const QUESTION =
-  /^\x1b(?:\[(?:[>=?]?[\d;]*c|\??[56]n|\?[\d;]*\$p|>[\d;]*q|1[48]t)|\][\d;]*\?(?:\x07|\x1b\\)|P[+$]q[^\x1b]*\x1b\\)/
-/** Bytes that can follow the parameters of such a query. */
-const LETTERS = new Set(Buffer.from('cnpqt\x07\x1b'))
-
-/**
- * Replaces queries to the terminal by zeros. Returns a copy if there were any. Most escape sequences only set colours, and can be
- * skipped by their letter.
- */
-export function blankQuestions(bytes: Buffer): Buffer {
-  let blanked = bytes
-  for (let at = bytes.indexOf(ESCAPE), next; at >= 0; at = next) {
-    next = bytes.indexOf(ESCAPE, at + 1)
-    let letter = at + 2
-    while (bytes[letter]! >= 0x20 && bytes[letter]! < 0x40) letter++
-    if (!LETTERS.has(bytes[letter]!)) continue
-    const found = QUESTION.exec(bytes.toString('latin1', at, next < 0 ? bytes.length : next + 2))
-    if (!found) continue
-    if (blanked === bytes) blanked = Buffer.from(bytes)
-    blanked.fill(0, at, at + found[0].length)
-  }
-  return blanked
 }

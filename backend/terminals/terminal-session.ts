@@ -1,4 +1,3 @@
-import { unescapeMarkText } from '@shared/terminals/mark-text.ts'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type {
@@ -8,7 +7,6 @@ import type {
   TerminalLink,
   TerminalPaneState,
   TerminalSize,
-  TerminalsEvents,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
 import { KnownError } from '@shared/errors.ts'
@@ -20,7 +18,6 @@ import {
   ENDED_WITH_APP,
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
-import { toRealPath } from '@system/places.ts'
 import { describeProcess, isStillRunning, type Process } from '@system/processes.ts'
 import { endProcesses } from '@system/runs.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
@@ -35,12 +32,11 @@ import { PseudoTerminal } from './pseudo-terminal.ts'
 import { ReadBudget } from './read-budget.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { KEYS_BEFORE_EMPTYING, type PrepareSuccessor } from './shell-integration.ts'
-import { type ShellMark, ShellMarkReader } from './shell-marks.ts'
+import { type ShellReport, ShellReports } from './shell-reports.ts'
 import { TerminalStream } from './terminal-stream.ts'
 
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
-const MAX_COMMANDS = 500
 /** How long a program that a script has left running may take to end. */
 const LEFT_MS = 3000
 /** Length of the output in which a prompt is looked for, in bytes. */
@@ -49,7 +45,6 @@ const MAX_PROMPT = 1000
 const WINDOWS_SHELL = /(?:^|[\\/])(?:cmd|powershell|pwsh)(?:\.exe)?$/i
 /** Ctrl+End and Ctrl+Home. Escape would empty the line, too, but together with a following letter it is the key Alt. */
 const EMPTY_LINE_ON_WINDOWS = '\x1b[1;5F\x1b[1;5H'
-const INPUT_MARK = '\x1b]633;B'
 
 /** Data to restore a terminal after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
@@ -82,7 +77,6 @@ const CUT_OFF: Partial<Record<NonNullable<Ending>, string>> = {
   endedWithApp: ENDED_WITH_APP,
   lost: LOST_WORK,
 }
-type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
   output: (session: TerminalSession, offset: number, bytes: Buffer) => void
   /** Called when the terminal's state has changed. `only` is set if nothing but the amount of output is different. */
@@ -95,7 +89,7 @@ export interface SessionEvents {
   commandRun: (run: ShellCommandRun) => void
   /** Called when the shell's blocks have changed without new output. */
   blocksChanged: (session: TerminalSession) => void
-  shellIntegration: (session: TerminalSession, kind: ShellIntegrationKind, value?: string) => void
+  shellIntegration: (session: TerminalSession, kind: ShellReport, value?: string) => void
   /** Tells if a view hasn't drawn all output yet that was sent to it. The program waits for that. */
   isDrawing: (session: TerminalSession) => boolean
 }
@@ -122,26 +116,13 @@ export class TerminalSession {
   private ending: Ending = null
   cwd: string
   liveCwd: string
-  /**
-   * The folder that the last prompt named. Its real path is read only when the shell has just gone there: by the next prompt, its
-   * network disk may be lost, and reading would block the backend.
-   */
-  private told = { folder: '', real: '' }
-  integrated = false
   private readonly stream: TerminalStream
 
   private pty: PseudoTerminal | null = null
-  private marks: ShellMarkReader | null = null
+  /** Null for scripts, and for shells that make no marks. */
+  private reports: ShellReports | null = null
   private prepareSuccessor: PrepareSuccessor | undefined
   private isWindowsShell = false
-  private foundMarks: ShellMark[] = []
-  /** Commands that were run since the shell was started. The latest comes last. */
-  private readonly commands = new Set<string>()
-  private isAtPrompt = false
-  /** True if the shell no longer reports its commands, because its hooks were removed. */
-  private isSilent = false
-  /** Output of the current prompt so far. Null when no prompt is being printed. */
-  private promptOutput: string | null = null
   /** Events about output that is being read. They are sent after that output was sent to the views. */
   private pendingEvents: (() => void)[] = []
   private starting: Promise<void> | null = null
@@ -193,7 +174,7 @@ export class TerminalSession {
   }
   /** Tells if commands were run in this shell. After a restart of the backend, that is known before the new shell has started. */
   get wasUsed(): boolean {
-    const hasRun = this.commands.size > 0 || this.blocks?.hasRunCommands === true
+    const hasRun = !!this.reports?.commands.size || this.blocks?.hasRunCommands === true
     return hasRun && (this.running || this.restartsWhenShown)
   }
   get running(): boolean {
@@ -207,8 +188,9 @@ export class TerminalSession {
   private get isStopping(): boolean {
     return this.running && this.ending !== null
   }
-  private get isSignIn(): boolean {
-    return this.binding.kind === 'customScript' && this.binding.purpose !== undefined
+  /** The agent for which the person signs in at this terminal. Null for every other terminal. */
+  get signInAgent(): string | null {
+    return (this.binding.kind === 'customScript' && this.binding.purpose?.agentId) || null
   }
   /**
    * Tells if a command is running, also in the background, or is stopped. Processes that the prompt keeps for itself don't count,
@@ -229,9 +211,16 @@ export class TerminalSession {
   get leftRunning(): string[] {
     return this.left.filter(isStillRunning).map(describeProcess)
   }
+  /** True if the shell has begun to report its commands, and still does. */
+  get integrated(): boolean {
+    return this.reports?.isReporting === true
+  }
   /** True if the shell reports its commands, or is expected to, because it hasn't printed its first prompt yet. */
   private get reportsCommands(): boolean {
-    return this.marks !== null && !this.isSilent
+    return this.reports !== null && !this.reports.isSilent
+  }
+  private get isAtPrompt(): boolean {
+    return this.reports?.isAtPrompt === true
   }
   /** True if a command was running when the backend ended, and the terminal hasn't been started since. */
   get hasLostWork(): boolean {
@@ -292,16 +281,12 @@ export class TerminalSession {
       const { file, args, verbatim, cwd, env, markKey, prepareSuccessor } = await resolved
       if (this.kind === 'shell') this.stream.beginAfterFormer(this.notice)
       // The output of a sign-in is dropped.
-      else this.stream.beginNextRun(!this.isSignIn)
+      else this.stream.beginNextRun(this.signInAgent === null)
       this.ending = null
       this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
       this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
-      this.integrated = this.isSilent = false
-      this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
-      this.foundMarks = []
-      this.commands.clear()
-      this.isAtPrompt = false
+      this.reports = markKey ? this.followReports(markKey) : null
       let ended = () => {}
       this.exit = new Promise(done => (ended = done))
       const id = randomUUID()
@@ -355,13 +340,11 @@ export class TerminalSession {
   }
 
   private take(printed: Buffer): void {
-    const bytes = this.marks?.push(printed) ?? printed
+    const { bytes, marks } = this.reports?.read(printed) ?? { bytes: printed, marks: [] }
     if (!bytes.length) return
     this.lookForCommand()
-    const marks = this.foundMarks
-    this.foundMarks = []
     this.stream.take(bytes, marks)
-    if (this.promptOutput !== null) this.awaitInput(bytes)
+    this.reports?.awaitInput(bytes)
     this.emitPendingEvents()
     this.events.changed(this, marks.length ? undefined : 'output')
     if (this.pty) this.budget.spend(this.pty, bytes.length)
@@ -372,49 +355,30 @@ export class TerminalSession {
     this.pendingEvents = []
     for (const tell of pendingEvents) tell()
   }
-  private takeMark(mark: ShellMark): void {
-    const { letter, rest } = mark
-    this.foundMarks.push(mark)
-    // The shell's hooks were removed, but some may be left and report only that commands start. Marks of type D or P show that
-    // all are back.
-    this.isSilent &&= letter !== 'D' && letter !== 'P'
-    if (this.isSilent) return
-    if (!this.integrated) this.display = 'idle'
-    this.integrated = true
-    if (letter === 'E' || letter === 'e') {
-      const command = unescapeMarkText(rest)
-      if (letter === 'E') this.noteCommand(command)
-      this.emitLater('command-line', command)
-    } else if (letter === 'P') {
-      this.isAtPrompt = true
-      this.promptOutput = ''
-      this.emitLater('prompt-start')
-      const folder = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
-      if (folder && folder !== this.told.folder) this.told = { folder, real: toRealPath(folder) }
-      if (folder) this.liveCwd = this.told.real
-    } else if (letter === 'C') {
-      this.isAtPrompt = false
-      this.promptOutput = null
-      this.emitLater('pre-exec')
-      this.lastExitSuccess = null
-      this.display = 'running'
-    } else if (letter === 'D') {
-      this.exitCode = Number(rest.split(';')[0])
-      this.lastExitSuccess = this.exitCode === 0
-      const { exitCode, lastExitSuccess, status } = this
-      this.display = deriveDisplayStatus('shell', status, lastExitSuccess, { exitCode })
-      this.pendingEvents.push(() => this.events.commandExited(this, exitCode))
-    }
-  }
-  private emitLater(kind: ShellIntegrationKind, value?: string): void {
-    this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value))
+  private followReports(markKey: string): ShellReports {
+    return new ShellReports(markKey, {
+      begun: () => (this.display = 'idle'),
+      prompt: folder => (this.liveCwd = folder),
+      commandBegun: () => {
+        this.lastExitSuccess = null
+        this.display = 'running'
+      },
+      commandEnded: exitCode => {
+        this.exitCode = exitCode
+        this.lastExitSuccess = exitCode === 0
+        this.display = deriveDisplayStatus('shell', this.status, this.lastExitSuccess, { exitCode })
+        this.pendingEvents.push(() => this.events.commandExited(this, exitCode))
+      },
+      reported: (kind, value) =>
+        this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value)),
+    })
   }
 
-  /** Replaces the paths of moved folders. The shell itself reports its old path until it changes its folder. */
+  /** Replaces the paths of moved folders. */
   followMoves(move: ReturnType<typeof moveRecords>): void {
-    const { binding, cwd, liveCwd, told } = this
+    const { binding, cwd, liveCwd } = this
     Object.assign(this, move({ binding, cwd, liveCwd }))
-    this.told = { ...told, real: move(told.real) }
+    this.reports?.followMoves(move)
   }
 
   /** Asks the system if a command is running and for the current folder, for a shell that doesn't report them itself. */
@@ -432,26 +396,9 @@ export class TerminalSession {
     }, LOOK_MS).unref()
   }
   private noteSilence(): void {
-    this.isSilent = true
-    this.integrated = false
+    this.reports?.noteSilence()
     this.display = 'idle'
     this.events.changed(this)
-  }
-
-  /**
-   * Watches for the end of the prompt. The mark for it is part of the prompt's text and has no secret key, so `ShellMarkReader`
-   * doesn't report it.
-   */
-  private awaitInput(bytes: Buffer): void {
-    const printed = this.promptOutput + bytes.toString('latin1')
-    const isThere = printed.includes(INPUT_MARK)
-    this.promptOutput = isThere ? null : printed.slice(1 - INPUT_MARK.length)
-    if (isThere) this.emitLater('command-start')
-  }
-  private noteCommand(command: string): void {
-    this.commands.delete(command)
-    this.commands.add(command)
-    if (this.commands.size > MAX_COMMANDS) this.commands.delete(this.commands.values().next().value!)
   }
 
   private finish(code: number | null): void {
@@ -501,7 +448,7 @@ export class TerminalSession {
    * once. Shells and sign-ins have a time limit, because Ctrl+C may not end the program in them.
    */
   stopPatiently(): Promise<void> {
-    return this.stop(this.kind === 'shell' || this.isSignIn ? undefined : Infinity)
+    return this.stop(this.kind === 'shell' || this.signInAgent !== null ? undefined : Infinity)
   }
   /** Called when the person stops the program. A second call ends it at once. */
   async stopOrEnd(): Promise<void> {
@@ -512,7 +459,7 @@ export class TerminalSession {
 
   /** Tells if the shell waits at its prompt and has run exactly this command before. */
   canRunAgain(command: string): boolean {
-    return this.isAtPrompt && this.commands.has(command)
+    return this.reports?.isAtPrompt === true && this.reports.commands.has(command)
   }
   /** Sends input to the program. `isAnswer` is true if a view answers a query of the program, and nobody has typed. */
   write(typed: string, isAnswer = false): boolean {
@@ -622,8 +569,7 @@ export class TerminalSession {
       liveCwd: this.liveCwd,
       detectedLinks: this.stream.links,
       endOffset: this.ring.endOffset,
-      // A shell that has just started hasn't printed its first prompt yet, but is expected to make marks.
-      shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
+      shellIntegration: this.reportsCommands,
       ...(this.blocks?.command && { command: this.blocks.command }),
       hasOutput: this.ring.endOffset > 0,
       hasRunCommands: this.blocks?.hasRunCommands ?? false,

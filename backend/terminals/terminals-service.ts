@@ -14,48 +14,33 @@ import { explainFolder } from '../explain-folder.ts'
 import { describeTerminal } from '../app/activity.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
-import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
+import { reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
-import { withVirtualEnvironment } from '../workspace/virtual-environment.ts'
 import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
+import { isWorktreeGone, listForgettable } from './closed-terminals.ts'
 import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killOnPort, listOnPort } from './kill-port.ts'
 import { keepLastLines } from './last-lines.ts'
-import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
-import { blankQuestions } from './output-ring.ts'
+import { blankQuestions, isTerminalAnswer } from './terminal-questions.ts'
 import { hasStartedAnything } from './process-tree.ts'
+import { type EnvironmentUse, programEnvironment } from './program-environment.ts'
 import { takeLastRun } from './script-runs.ts'
 import { searchOutput } from './search-output.ts'
 import { type PaneStream, TerminalPages } from './terminal-pages.ts'
 import { TerminalRecords } from './terminal-records.ts'
-import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
+import { readSettings } from '../settings/settings-service.ts'
 import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
-/** Matches the answers of a terminal to queries of programs: about attributes, status, cursor position, modes and colours. */
-const DEVICE_REPLY =
-  /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
 const IDLE_SHELL_MS = 60_000
 /** How many closed terminals are kept while Orvo is open, because the person may bring them back with "Undo". */
 const MAX_CLOSED = 50
 const TIDY_MS = 10_000
 
-/** Returns the agent for which the person signs in at this terminal. Null for every other terminal. */
-function signInAgent({ binding }: TerminalSession): string | null {
-  return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
-}
-
-/** Options of `environmentIn`. */
-export interface EnvironmentUse {
-  isShell?: boolean
-  signal: AbortSignal
-  /** Called when the person trusts the folder's files, and only its environment is missing. */
-  loads?: () => void
-}
 /** Is told what happens in all terminals. `key` is the terminal's key. */
 export interface TerminalListener {
   started: (key: string) => void
@@ -90,8 +75,8 @@ export function createTerminalsService(
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
-  /** Other terminals that each pane showed before, such as the same script in another worktree. They keep running. */
-  const parked = new Map<string, Set<string>>()
+  const shownIn = (paneId: string) => sessions.get(panes.get(paneId) ?? '')
+  const findRun = (sessionId: string) => [...sessions.values()].find(({ id }) => id === sessionId)
   /** All scripts seen so far, so that the name of a script is still known if it is deleted while it runs. */
   const listed = new Map<string, ProjectScript>()
   const noted = new WeakSet<Project>()
@@ -100,7 +85,7 @@ export function createTerminalsService(
       'terminal:data',
       {
         paneId,
-        sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
+        sessionId: shownIn(paneId)?.id ?? '',
         epoch,
         offset,
         data: bytes,
@@ -149,14 +134,13 @@ export function createTerminalsService(
   /** Returns the changes of a shell's blocks that the page doesn't know yet. They are sent along with the output. */
   function blocksFor(paneId: string, stream: PaneStream): BlockStreamPatch | null {
     const known = stream.toldBlocks
-    const patch =
-      known === undefined ? null : sessions.get(panes.get(paneId) ?? '')?.blocks?.patchSince(known)
+    const patch = known === undefined ? null : shownIn(paneId)?.blocks?.patchSince(known)
     if (patch) stream.toldBlocks = patch.revision
     return patch ?? null
   }
   /** Gives a pane's terminal the size of the view that decides about it. */
   function fit(paneId: string): void {
-    const session = sessions.get(panes.get(paneId) ?? '')
+    const session = shownIn(paneId)
     const size = session && pages.findSize(panesOf(session.key))
     // Paired devices have to know the new size, because they may draw output that was made for another size than theirs.
     if (size && session.resize(size.cols, size.rows) && pages.hasDevices) publish(session)
@@ -175,7 +159,7 @@ export function createTerminalsService(
   }
 
   /** Tells if a terminal is stored. The input and output of a sign-in never are. */
-  const isKept = (session: TerminalSession) => !signInAgent(session)
+  const isKept = (session: TerminalSession) => session.signInAgent === null
   let isClosing = false
 
   function create(key: string, binding: TerminalSession['binding'], cwd: string): TerminalSession {
@@ -225,8 +209,7 @@ export function createTerminalsService(
         ended(from) {
           // When Orvo quits, the last output of a shell is only its logout message, so it isn't stored.
           if (isKept(from) && !(isClosing && from.kind === 'shell')) void records.save(from)
-          const agentId = signInAgent(from)
-          if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
+          if (from.signInAgent) void reportSignIn(backend, from.signInAgent, from.exitCode === 0)
           if (!isClosing) listener?.ended(key, from.exitCode, from.status === 'stopped')
           tidySoon()
         },
@@ -257,39 +240,12 @@ export function createTerminalsService(
     tidySoon()
   }
 
-  const isShown = ({ key }: TerminalSession) =>
-    panesOf(key).length > 0 || [...parked.values()].some(keys => keys.has(key))
-  const isWorktreeGone = ({ binding }: TerminalSession) => {
-    const folder = worktreePathOfEnvId(binding.envId)
-    return folder !== null && !existsSync(folder)
-  }
-  function isProjectGone({ binding }: TerminalSession): boolean {
-    if (binding.kind === 'customScript') return false
-    const isOf = ({ id, scriptGroups }: Project) =>
-      binding.kind === 'shell'
-        ? binding.projectId === id
-        : // A script may be missing only for now, because another branch is checked out.
-          binding.scriptId.startsWith(`${id}:`) ||
-          scriptGroups.some(({ scripts }) => scripts.some(script => script.id === binding.scriptId))
-    return !projects().some(isOf)
-  }
-  /**
-   * Forgets terminals that have ended, with their output, except for the latest `kept` ones and those for which `isNeeded` is true.
-   * Those stay that a closed tab or a dashboard would show again, and scripts: the person finds the output of the last run at the
-   * script. Of a removed project, none stays.
-   */
+  /** Forgets terminals that have ended, except for the latest `kept` ones and those for which `isNeeded` is true. */
   function forgetClosed(kept: number, isNeeded: (session: TerminalSession) => boolean): void {
     const closed = [...sessions.values()].filter(one => !one.running && !isNeeded(one))
-    const ofNoProject = closed.filter(isProjectGone)
-    ofNoProject.forEach(forget)
-    const passing = closed.filter(
-      one => !ofNoProject.includes(one) && (one.binding.kind !== 'script' || isWorktreeGone(one)),
-    )
-    if (passing.length <= kept) return
-    const named = listNamedTerminals(backend.database.documents)
-    const unnamed = passing.filter(({ key }) => !named.has(key))
-    unnamed.slice(0, Math.max(0, unnamed.length - kept)).forEach(forget)
+    listForgettable(closed, kept, backend.database.documents).forEach(forget)
   }
+  const isShown = ({ key }: TerminalSession) => panes.hasShown(key)
   let tidying: NodeJS.Timeout | undefined
   function tidySoon(): void {
     tidying ??= setTimeout(() => {
@@ -301,15 +257,13 @@ export function createTerminalsService(
   function ensure(paneId: string, binding: PaneBinding | null): TerminalSession {
     load()
     if (!isTerminalBinding(binding)) {
-      const known = sessions.get(panes.get(paneId) ?? '')
+      const known = shownIn(paneId)
       if (known) return known
       throw new Error('This pane shows no terminal.')
     }
     const key = getBindingRuntimeKey(binding, paneId)
     const session = sessions.get(key) ?? create(key, binding, workingFolder(binding, projects()))
-    const before = panes.get(paneId)
-    if (before !== key) {
-      if (before) parked.set(paneId, (parked.get(paneId) ?? new Set()).add(before))
+    if (panes.get(paneId) !== key) {
       panes.set(paneId, key)
       pages.endStreams(paneId)
       backend.database.documents.put('terminal-pane', paneId, { paneId, key })
@@ -317,46 +271,29 @@ export function createTerminalsService(
     return session
   }
   const sessionOf = (paneId: string) => ensure(paneId, null)
-  function unmap(paneId: string): void {
-    panes.delete(paneId)
-    pages.endStreams(paneId)
-    backend.database.documents.delete('terminal-pane', paneId)
-  }
   function forget(session: TerminalSession): void {
     shown.delete(session.key)
     sessions.delete(session.key)
     records.forget(session)
   }
+  function clear(session: TerminalSession): void {
+    session.clear()
+    if (isKept(session)) void records.save(session)
+  }
 
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
-    if (isWorktreeGone(session))
+    if (isWorktreeGone(session.binding))
       return session.refuse(explainFolder(worktreePathOfEnvId(session.binding.envId)!))
-    const agentId = signInAgent(session)
     await session.start(async signal => {
       const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
       await requireProjectFolder(backend.database.documents, command.cwd)
-      const isShell = session.kind === 'shell'
       const ofFolder = await listener?.environmentIn?.(command.cwd, {
-        isShell,
+        isShell: session.kind === 'shell',
         signal,
         loads: () => session.noteLoading(),
       })
-      const env = {
-        ...command.env,
-        // Also in a shell, the folder's variables replace those of all projects.
-        ...(!agentId && readVariableEnvironment(backend.database.documents)),
-        ...ofFolder,
-        // They don't replace those of an agent, which works with its own. It would be signed in to another account.
-        ...(agentId && getSignInEnvironment(backend, agentId)),
-      }
-      const known = Object.entries(isShell || agentId ? env : withVirtualEnvironment(command.cwd, env))
-      return {
-        ...command,
-        env: Object.fromEntries(
-          known.flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])),
-        ),
-      }
+      return { ...command, env: programEnvironment(backend, session, command, ofFolder) }
     })
     const { id, status, key, kind } = session
     // A script is saved at once, because the id of its run is needed to end it if the backend is killed. A shell can be saved
@@ -422,9 +359,9 @@ export function createTerminalsService(
         }),
       drop_terminal_pane({ paneId }) {
         load()
-        const keys = new Set([panes.get(paneId) ?? '', ...(parked.get(paneId) ?? [])])
-        parked.delete(paneId)
-        unmap(paneId)
+        const keys = panes.close(paneId)
+        pages.endStreams(paneId)
+        backend.database.documents.delete('terminal-pane', paneId)
         tidySoon()
         // A shell in which no command runs is of no use once its pane is closed for good, so it is ended after a while.
         for (const key of keys) {
@@ -454,30 +391,27 @@ export function createTerminalsService(
       },
       clear_terminal_pane({ paneId }) {
         const session = sessionOf(paneId)
-        session.clear()
-        if (isKept(session)) void records.save(session)
+        clear(session)
         return session.paneState(paneId)
       },
       clear_terminal_history({ key }) {
         load()
         const session = sessions.get(key)
-        if (session?.running) {
-          session.clear()
-          if (isKept(session)) void records.save(session)
-        } else if (session) forget(session)
+        if (session?.running) clear(session)
+        else if (session) forget(session)
         return null
       },
       async stop_session({ sessionId }) {
-        await [...sessions.values()].find(({ id }) => id === sessionId)?.stopOrEnd()
+        await findRun(sessionId)?.stopOrEnd()
         return null
       },
       async end_session_with_app({ sessionId, now }) {
-        await [...sessions.values()].find(({ id }) => id === sessionId)?.endWithApp(now ? 0 : Infinity)
+        await findRun(sessionId)?.endWithApp(now ? 0 : Infinity)
         return null
       },
 
       resolve_terminal_runtime_notification({ sessionId, ...exit }) {
-        const session = [...sessions.values()].find(({ id }) => id === sessionId)
+        const session = findRun(sessionId)
         // The person has stopped the program themselves, so they need no notification.
         if (!session || session.status === 'stopped') return null
         const { binding } = session
@@ -569,7 +503,7 @@ export function createTerminalsService(
         if (!pages.isOpen(from, viewId, paneId)) return { accepted: false, reason: 'notAttached' }
         const session = sessionOf(paneId)
         if (!session.running) return { accepted: false, reason: 'notRunning' }
-        const isAnswer = DEVICE_REPLY.test(data)
+        const isAnswer = isTerminalAnswer(data)
         if (isAnswer && !pages.isAnswering(from, viewId, panesOf(session.key))) return { accepted: true }
         return session.write(data, isAnswer) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
@@ -581,7 +515,7 @@ export function createTerminalsService(
         return null
       },
       confirm_terminal_output({ paneId, viewId, epoch, offset }, from = OWN_WINDOW) {
-        const session = sessions.get(panes.get(paneId) ?? '')
+        const session = shownIn(paneId)
         if (session && pages.isOpen(from, viewId, paneId))
           pages.streamOf(from, paneId).pace.confirm(session, epoch, offset)
         return null

@@ -13,7 +13,7 @@ export interface ArtifactEventsHub {
 }
 
 /** Converts a backend event into a line of the stream; undefined if it doesn't concern pages. */
-export function toStreamLine(event: string, payload: unknown): { id: string; line: object } | undefined {
+function toStreamLine(event: string, payload: unknown): { id: string; line: object } | undefined {
   if (!isPlainRecord(payload) || typeof payload.id !== 'string') return undefined
   const { contentChanged, id, kind, paths, revision, viaDataApi, writer } = payload
   switch (event) {

@@ -26,7 +26,7 @@ function matchCollection([collection, verb, docId, ...more]: string[]): OrvoRout
   return docId === undefined ? { kind: 'add', collection } : { kind: 'doc', collection, docId }
 }
 
-export function matchRoute([area, kind, ...rest]: readonly string[]): OrvoRoute | null {
+function matchRoute([area, kind, ...rest]: readonly string[]): OrvoRoute | null {
   if (area === 'data.js' && kind === undefined) return { kind: 'client' }
   if (area !== 'api') return null
   switch (kind) {

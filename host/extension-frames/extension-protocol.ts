@@ -42,7 +42,7 @@ const TELL_ERRORS = `(${String(tellErrors)
   .replace(/\s*\n\s*/g, ' ')})();`
 
 /** A frame can only load its own files, run scripts, and communicate through the channel that the page opens. */
-export const EXTENSION_CSP = [
+const EXTENSION_CSP = [
   'sandbox allow-scripts',
   "default-src 'none'",
   'script-src orvo-ext:',

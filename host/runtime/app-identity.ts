@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 
 /** Id of the isolated web app. The last three bytes mark a development id without a signature. */
-export const ISOLATED_ID = base32(
+const ISOLATED_ID = base32(
   Buffer.concat([createHash('sha256').update('orvo workbench').digest(), Buffer.from([0, 0, 2])]),
 )
 export const ISOLATED_ORIGIN = `isolated-app://${ISOLATED_ID}`

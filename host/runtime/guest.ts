@@ -11,7 +11,7 @@ import { keepSessionCookies } from './session-cookies.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
 /** Start of an embedded page's initial URL, which contains its id and partition. */
-export const GUEST_START = 'about:blank#g'
+const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
 /** How long after a click or key press a navigation counts as requested by the person. */
 const PRESS_MS = 1000

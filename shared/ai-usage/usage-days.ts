@@ -4,7 +4,7 @@ export const DAY_MS = 86_400_000
 const MINUTE = 60_000
 
 /** The start of a day for a fixed offset from UTC, so that page and backend mean the same days when the clocks change. */
-export const dayStartOf = (atMs: number, utcOffsetMinutes: number): number => {
+const dayStartOf = (atMs: number, utcOffsetMinutes: number): number => {
   const offset = utcOffsetMinutes * MINUTE
   return Math.floor((atMs + offset) / DAY_MS) * DAY_MS - offset
 }

@@ -66,7 +66,7 @@ export function clearStreamingFields(session: AiSession): void {
 
 const isFinished = (status: string) =>
   ['done', 'completed'].includes(status.toLowerCase().replace(/[-_\s]/g, ''))
-export const isPlanComplete = ({ planEntries }: AiSession): boolean =>
+const isPlanComplete = ({ planEntries }: AiSession): boolean =>
   planEntries.length > 0 && planEntries.every(({ status }) => isFinished(status))
 export function dropCompletedPlanEntries(session: AiSession): void {
   if (session.planEntries.some(({ status }) => isFinished(status)))

@@ -17,8 +17,9 @@ export const isPendingInput = (
 export const pendingInputStatus = (session: Pending): AiSessionStatus =>
   hasPendingInput(session) ? 'awaiting-input' : 'ready'
 /** The first queued prompt that only the person can send. */
-export const findUnsent = ({ queuedPrompts }: Pick<AiSession, 'queuedPrompts'>): QueuedPrompt | undefined =>
-  queuedPrompts.find(needsPerson)
+export const findPromptNeedingPerson = ({
+  queuedPrompts,
+}: Pick<AiSession, 'queuedPrompts'>): QueuedPrompt | undefined => queuedPrompts.find(needsPerson)
 /** Whether the session waits for the person, also because of a next step that is blocked. */
 export const aiSessionNeedsInput = (
   session: Pending &
@@ -28,7 +29,7 @@ export const aiSessionNeedsInput = (
   hasPendingInput(session) ||
   session.nextStep?.blocked === true ||
   !!session.pendingClientTool?.question ||
-  !!findUnsent(session)
+  !!findPromptNeedingPerson(session)
 export const hasPendingPlanReview = (session: Pending): boolean =>
   session.pendingPlan !== null || session.pendingPermissions.some(({ planApproval }) => planApproval)
 export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boolean =>

@@ -18,7 +18,7 @@ export interface TurnTiming {
   finishedDurations: Durations | null
 }
 
-export const createTurnTiming = (startedAtMs: number): TurnTiming => ({
+const createTurnTiming = (startedAtMs: number): TurnTiming => ({
   startedAtMs,
   toolIntervals: [],
   thinkingIntervals: [],
@@ -38,7 +38,7 @@ function closeMessage(timing: TurnTiming, at: number): void {
   timing.messageStartMs = null
 }
 
-export function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, now: number): void {
+function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, now: number): void {
   if (timing.finishedDurations) return
   const at = Math.max(timing.startedAtMs, now)
   switch (event.kind) {
@@ -76,7 +76,7 @@ export function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, 
   }
 }
 
-export function intervalUnionLength(intervals: readonly Interval[]): number {
+function intervalUnionLength(intervals: readonly Interval[]): number {
   let [length, reached] = [0, -Infinity]
   for (const [start, end] of intervals.toSorted(([one], [other]) => one - other)) {
     length += Math.max(0, end - Math.max(start, reached))
@@ -86,7 +86,7 @@ export function intervalUnionLength(intervals: readonly Interval[]): number {
 }
 
 /** The durations up to `now`. The first call ends the measurement. */
-export function turnTimingBreakdown(timing: TurnTiming, now: number): Durations {
+function turnTimingBreakdown(timing: TurnTiming, now: number): Durations {
   if (timing.finishedDurations) return timing.finishedDurations
   const at = Math.max(timing.startedAtMs, now)
   closeThinking(timing, at)

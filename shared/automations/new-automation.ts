@@ -41,7 +41,7 @@ export function newTaskStepAutomation(
   return startWith(steps, { projectId, name, enabled: false }, { steps: [step], sizes: [size] })
 }
 /** A copy whose changes don't affect the original. */
-export function cloneAutomation(automation: Automation): Automation {
+function cloneAutomation(automation: Automation): Automation {
   const { edges, nodes } = automation.graph
   const copies = nodes.map(node => ({ ...node, position: { ...node.position }, data: { ...node.data } }))
   return { ...automation, graph: { ...automation.graph, nodes: copies, edges: [...edges] } }

@@ -34,7 +34,7 @@ const TYPES = Object.keys(AUTOMATION_NODES) as AutomationNodeType[]
 export const AUTOMATION_ACTION_TYPES: readonly AutomationNodeType[] = TYPES.filter(type =>
   type.endsWith('Action'),
 )
-export const TASK_NODE_TYPES = Object.keys(taskNodes) as readonly AutomationNodeType[]
+const TASK_NODE_TYPES = Object.keys(taskNodes) as readonly AutomationNodeType[]
 
 type Column = Readonly<Record<AutomationNodeType, string>>
 const column = (key: 'label' | 'icon' | 'description') =>

@@ -16,7 +16,7 @@ export function currentNodeType(stored: unknown): AutomationNodeType | null {
   return isKnownAutomationNodeType(stored) ? stored : null
 }
 
-export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
+function normalizeAutomationNode(raw: unknown): AutomationNode | null {
   if (!isPlainRecord(raw)) return null
   const type = currentNodeType(raw.type)
   if (!type) return null
@@ -28,7 +28,7 @@ export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
     data: normalizeAutomationNodeData(type, raw.data),
   }
 }
-export function normalizeAutomationEdge(raw: unknown, nodeIds: ReadonlySet<string>): AutomationEdge | null {
+function normalizeAutomationEdge(raw: unknown, nodeIds: ReadonlySet<string>): AutomationEdge | null {
   if (!isPlainRecord(raw)) return null
   const [source, target] = [trimmedText(raw.source), trimmedText(raw.target)]
   if (!nodeIds.has(source) || !nodeIds.has(target)) return null
@@ -40,7 +40,7 @@ export function normalizeAutomationEdge(raw: unknown, nodeIds: ReadonlySet<strin
     sourceHandle: typeof sourceHandle === 'string' && sourceHandle.trim() ? sourceHandle : null,
   }
 }
-export function normalizeAutomationViewport(raw: unknown): AutomationViewport | null {
+function normalizeAutomationViewport(raw: unknown): AutomationViewport | null {
   if (!isPlainRecord(raw)) return null
   const zoom = Math.min(2, Math.max(0.25, finiteNumberOrUndefined(raw.zoom) ?? 1))
   return { x: finiteNumberOrUndefined(raw.x) ?? 0, y: finiteNumberOrUndefined(raw.y) ?? 0, zoom }

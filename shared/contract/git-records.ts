@@ -140,7 +140,7 @@ export interface GitRepoSnapshot {
   summary: GitRepoSummary
   recentCommits: GitLogCommit[]
   branches?: GitBranch[]
-  /** Number of commits that were just pushed. Only a sync tells it. */
+  /** Number of commits that were just pushed. Only a push and a sync tell it. */
   pushed?: number
 }
 

@@ -4,7 +4,7 @@ export const isArtifactId = (value: unknown): value is string =>
   typeof value === 'string' && ARTIFACT_ID.test(value)
 
 /** Paths that start with this segment are the artifact's data and not files. */
-export const RESERVED_SEGMENT = '_orvo'
+const RESERVED_SEGMENT = '_orvo'
 export const isReservedSegment = (segment: string | undefined): boolean =>
   segment?.toLowerCase() === RESERVED_SEGMENT
 

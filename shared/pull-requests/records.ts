@@ -107,7 +107,7 @@ export interface PullRequestCommit {
   committedAt: string
 }
 
-export const TIMELINE_ITEM_KINDS = [
+const TIMELINE_ITEM_KINDS = [
   'comment',
   'review',
   'committed',

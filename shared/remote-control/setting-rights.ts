@@ -3,7 +3,7 @@ import { isPermissionGranted, type RemoteControlPermission } from './permissions
 
 type Key = keyof AppSettings
 /** Settings with programs or their arguments. Changing them is like running commands, and they may contain secrets. */
-export const PROGRAM_SETTINGS = [
+const PROGRAM_SETTINGS = [
   'agentProfiles',
   'customAgents',
   'enabledRegistryAgents',

@@ -14,7 +14,7 @@ import {
 type Root = LayoutNode | null
 type Placeable = LayoutLeaf | LayoutStack
 
-export function replaceLayoutNode(
+function replaceLayoutNode(
   root: LayoutNode,
   id: string,
   replace: (node: Placeable) => LayoutNode,

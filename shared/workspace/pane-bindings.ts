@@ -3,7 +3,7 @@ import type { CustomScriptBinding, PaneBinding, ScriptBinding, ShellBinding } fr
 import { type FindScript, getShellLocationKey, paneKindOf } from './pane-kinds.ts'
 
 /** The person's name for the shell's place, or else the shell's own label. */
-export function getShellLabel(binding: ShellBinding, labels: Readonly<Record<string, string>>): string {
+function getShellLabel(binding: ShellBinding, labels: Readonly<Record<string, string>>): string {
   return labels[getShellLocationKey(binding)]?.trim() || binding.label
 }
 export function applyShellLabel(

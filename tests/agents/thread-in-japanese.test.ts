@@ -93,6 +93,9 @@ test('two threads with Japanese prompts are each worked on in a worktree of thei
     await expect.poll(listWorktrees).toEqual([])
   }
   // The first thread still knows the first name.
-  expect(names).toEqual(['メモを直して', 'メモを直して-2'])
+  expect(names.map(name => name.replace(/-[a-z0-9]{4}$/, ''))).toEqual([
+    'project-メモを直して',
+    'project-メモを直して-2',
+  ])
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8').split('\n')).toHaveLength(3)
 })

@@ -157,8 +157,8 @@ test('agents plan, implement and review a task, fix selected findings, and the w
       const move = { taskId: task!.id, status: 'todo', beforeTaskId: null, afterTaskId: null }
       await window.sidecar!.invoke('move_task', move)
     })
-    // The task needs a worktree, and asks for that where its failure would be shown.
-    await press('Trust shop')
+    // The task needs a worktree, and git makes none before the person trusts the repository.
+    await press('Trust')
 
     await page.getByText('Check them').waitFor()
     await press('Start implementation')

@@ -17,7 +17,7 @@ import { createTerminalApi } from './terminal-transport.ts'
 const PLATFORMS = { darwin: 'macos', win32: 'windows', linux: 'linux' } as const
 
 /** Returns a plain copy. Reactive objects and functions can't be sent to the host. */
-export function cloneForBridge(payload: unknown): unknown {
+function cloneForBridge(payload: unknown): unknown {
   return payload === undefined || payload === null ? undefined : JSON.parse(JSON.stringify(payload))
 }
 

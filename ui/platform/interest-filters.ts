@@ -8,7 +8,7 @@ interface InterestRow {
   capability?: string
 }
 /** Events that would be too many if the backend sent them all. It only sends those that belong to the requested ids. */
-export const INTERESTS = {
+const INTERESTS = {
   'ai-session-view:changed': {
     required: ['threadIds'],
     optional: ['resyncThreadIds'],

@@ -10,7 +10,7 @@ interface TerminalEvents {
 }
 
 /** Tells the backend which terminals are shown, so that it sends their output. Counts how many components show each terminal. */
-export function createTerminalInterestRegistry(
+function createTerminalInterestRegistry(
   updateInterest: TerminalEvents['updateInterest'],
 ): TerminalApi['observe'] {
   // Sorted by last use. The backend only accepts a limited number, and the visible terminals must be among them.

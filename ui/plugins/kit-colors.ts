@@ -7,7 +7,7 @@ import { PALETTE_STEPS } from '@/model/app/colors/theme-palettes.ts'
 /** Tailwind has a colour called "neutral". Here, that is the name of a role, so Tailwind's colour gets another name. */
 const scaleOf = (name: string) => (name === 'neutral' ? 'old-neutral' : name)
 
-export function kitColorsCss(colors: Record<string, string>): string {
+function kitColorsCss(colors: Record<string, string>): string {
   const steps = Object.entries(colors).flatMap(([role, name]) =>
     PALETTE_STEPS.map(step => `--ui-color-${role}-${step}: var(--color-${scaleOf(name)}-${step});`),
   )

@@ -12,7 +12,7 @@ interface Point {
  * Returns the point from which a dialog's frame appears, in percent of the dialog's size. It lies in the direction of the
  * pointer, and at most slightly outside of the dialog.
  */
-export function focusRevealOrigin(
+function focusRevealOrigin(
   pointer: Point,
   { left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>,
 ): Point {

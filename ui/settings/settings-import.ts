@@ -23,7 +23,7 @@ function move(record: Values, from: string, to: string): void {
   delete record[from]
 }
 /** Converts settings from version 1, in which scripts were called "tasks". */
-export function migrateSettingsV1(old: Values): Values {
+function migrateSettingsV1(old: Values): Values {
   const settings = structuredClone(old)
   move(settings, 'taskHistoryCacheSize', 'scriptHistoryCacheSize')
   move(settings, 'autoRescanProjectTasks', 'autoRescanProjectScripts')

@@ -55,7 +55,7 @@ export const SETTINGS_TAB_GROUPS: readonly { value: SettingsTabGroup; label: str
   { value: 'connections', label: 'Connections' },
   { value: 'personal', label: 'Personal' },
 ]
-export const REMOTE_HIDDEN_SETTINGS_TABS: readonly string[] = ['remote-control', 'disk-space', 'extensions']
+const REMOTE_HIDDEN_SETTINGS_TABS: readonly string[] = ['remote-control', 'disk-space', 'extensions']
 
 export interface SettingsTabFlags {
   extensionsEnabled?: boolean

@@ -40,7 +40,7 @@ interface WindowAreas {
   /** On which side the column for pinned views is. Null if there is none. */
   pinnedEdge: Side | null
 }
-export function windowControlsPlacement(style: WindowControlStyle, areas: WindowAreas): WindowControlsHost {
+function windowControlsPlacement(style: WindowControlStyle, areas: WindowAreas): WindowControlsHost {
   const { explorerSide, explorerVisible, railSide, pinnedEdge } = areas
   if (style === 'macos' && railSide === 'left' && (explorerVisible || explorerSide !== 'left')) return 'rail'
   const edge = style === 'macos' ? 'left' : 'right'

@@ -25,8 +25,8 @@ export interface Checkout {
   isCrowded?: boolean
 }
 
-/** Finds the checkout around a folder. Null if there is none, or if the person doesn't trust its repository. */
-export async function findCheckout(folder: string): Promise<Checkout | null> {
+/** Finds the repository around a folder and its commit. Null if there is none, or if the person doesn't trust the repository. */
+export async function findCheckedOutCommit(folder: string): Promise<Checkout | null> {
   const root = (await findRepository(folder).catch(() => null))?.root
   return root ? { root, commit: (await findCommit(root, 'HEAD')) ?? (await writeEmptyTree(root)) } : null
 }
@@ -124,7 +124,7 @@ export async function findCheckouts(folder: string): Promise<(Checkout & { files
   const found: (Checkout & { files: string[] })[] = []
   const folders = [toRealPath(folder)]
   for (const place of folders) {
-    const checkout = (await findCheckout(place)) ?? { root: place, commit: null }
+    const checkout = (await findCheckedOutCommit(place)) ?? { root: place, commit: null }
     const { root, commit } = checkout
     if (commit === null) {
       const listed = await listFiles(root)

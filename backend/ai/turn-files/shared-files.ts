@@ -1,5 +1,5 @@
 import type { Database } from '../../storage/database.ts'
-import { findCheckout, readCommittedFile } from './committed-files.ts'
+import { findCheckedOutCommit, readCommittedFile } from './committed-files.ts'
 import { isAsBefore, NO_FILE } from './file-state.ts'
 
 /**
@@ -12,7 +12,7 @@ export async function findSharedFiles(
   threadIds: readonly string[],
   paths: readonly string[],
 ): Promise<string[]> {
-  const checkout = await findCheckout(cwd)
+  const checkout = await findCheckedOutCommit(cwd)
   const shared: string[] = []
   for (const path of paths) {
     const reached = new Set([checkout ? (await readCommittedFile(checkout, path)).digest : NO_FILE])

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { runGit } from '../../git/run-git.ts'
-import { type Checkout, findCheckout } from './committed-files.ts'
+import { type Checkout, findCheckedOutCommit } from './committed-files.ts'
 
 /** Entries of a staged file, each with mode and id: the one in git's index, and the one in the commit. */
 interface StagedFile {
@@ -32,7 +32,7 @@ async function findCheckoutsOf(paths: Iterable<string>): Promise<Map<Checkout, s
   }
   const byRoot = new Map<string, [Checkout, string[]]>()
   for (const [folder, inside] of byFolder) {
-    const checkout = await findCheckout(folder)
+    const checkout = await findCheckedOutCommit(folder)
     if (checkout)
       byRoot.set(checkout.root, [checkout, [...(byRoot.get(checkout.root)?.[1] ?? []), ...inside]])
   }

@@ -13,7 +13,7 @@ import { inRealFolder } from '@system/places.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
 import type { Database } from '../../storage/database.ts'
 import { requireProjectFolder } from '../../workspace/project-folder.ts'
-import { findCheckout, readCommittedFile } from './committed-files.ts'
+import { findCheckedOutCommit, readCommittedFile } from './committed-files.ts'
 import { changedTexts, describeChange, describeUnknown } from './describe-change.ts'
 import { explainsChange } from './explains-change.ts'
 import { type FileState, isAsBefore, isLinkDigest, NO_FILE, NOT_KEPT, readFileState } from './file-state.ts'
@@ -58,7 +58,7 @@ const isRestored = ({ path, was }: KeptFile): boolean => was !== null && isAsBef
 /** Tells if nothing is lost when an older text replaces a file: it doesn't exist, or git has its text. */
 async function isNoLoss(path: string, { digest }: FileState): Promise<boolean> {
   if (digest === NO_FILE) return true
-  const checkout = await findCheckout(dirname(path)).catch(() => null)
+  const checkout = await findCheckedOutCommit(dirname(path)).catch(() => null)
   return checkout !== null && (await readCommittedFile(checkout, path)).digest === digest
 }
 

@@ -12,7 +12,7 @@ import type { ShellResult } from '../shell.ts'
 const MOST_BYTES = 100_000
 
 /** Calls `run` with a command that is short enough to be started. */
-export async function withShortCommand<T>(
+async function withShortCommand<T>(
   filled: FilledCommand,
   run: (short: FilledCommand) => Promise<T>,
 ): Promise<T> {

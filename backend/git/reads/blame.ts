@@ -11,7 +11,7 @@ const MAX_LINES = 20_000
 const toIsoTime = (seconds: string) => new Date(Number(seconds) * 1000).toISOString()
 
 /** Parses the output of `git blame --porcelain`. Git describes each commit only at the first of its lines. */
-export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | 'commits'> {
+function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | 'commits'> {
   const lines: GitBlame['lines'] = []
   const hunks: GitBlame['hunks'] = []
   const commits: Record<string, GitBlameCommit> = {}

@@ -8,7 +8,7 @@ import { runGit } from '../run-git.ts'
 const PAGE = 50
 
 /** Parses the output of `git log --name-status -z` for a single path. */
-export function parseFileLog(output: string): GitFileHistoryEntry[] {
+function parseFileLog(output: string): GitFileHistoryEntry[] {
   const items = output.split('\0')
   const entries: GitFileHistoryEntry[] = []
   for (let i = 0; i < items.length; i++) {

@@ -19,7 +19,7 @@ const WHOLE_FILE = '--unified=100000000'
 const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
 
 /** Decodes a file's text. Null if the file is binary. */
-export const decodeText = async (bytes: Uint8Array, place: TextPlace): Promise<string | null> =>
+const decodeText = async (bytes: Uint8Array, place: TextPlace): Promise<string | null> =>
   isBinary(bytes) ? null : decodeVersion(await findEncoding([bytes], place), bytes)
 
 /**

@@ -8,7 +8,7 @@ export interface ListTrackedFiles {
 }
 
 /** Finds paths that contain every word of the query. Matches at the start of a file's name come first. */
-export function findPaths(paths: readonly string[], query: string, limit: number): string[] {
+function findPaths(paths: readonly string[], query: string, limit: number): string[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return paths.slice(0, limit)
   const ranked = paths.flatMap(path => {

@@ -22,7 +22,7 @@ const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   implementation: 'Implementation',
   review: 'Review',
 }
-export const workflowName = (step: TaskWorkflowStep, sizeLabel: string): string =>
+const workflowName = (step: TaskWorkflowStep, sizeLabel: string): string =>
   `Task workflow · ${sizeLabel} · ${STEP_NAMES[step]}`
 
 export const builtinWorkflowId = (step: TaskWorkflowStep, size: string): string => `${PREFIX}${step}-${size}`

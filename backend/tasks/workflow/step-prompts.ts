@@ -107,7 +107,7 @@ export const verifyPrompt = (brief: TaskBrief): string =>
     'Say with the tool report_task_verification whether it passes now.',
   )
 
-export function describeFinding({ severity, file, line, body, ...more }: ReviewFinding): string {
+function describeFinding({ severity, file, line, body, ...more }: ReviewFinding): string {
   const place = file && `${file}${line ? `:${line}` : ''}`
   const head = [severity && `[${severity}]`, place].filter(Boolean).join(' ')
   const { choice, note } = more as { choice?: string; note?: string }

@@ -35,7 +35,7 @@ const isTree = (value: unknown): value is Tree =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Merges values into an object; false if nothing changed. */
-export function mergeInto(tree: Tree, wanted: Tree): boolean {
+function mergeInto(tree: Tree, wanted: Tree): boolean {
   let changed = false
   for (const [name, value] of Object.entries(wanted)) {
     if (isTree(value)) {

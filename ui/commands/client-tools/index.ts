@@ -57,7 +57,7 @@ const HARMLESS: ReadonlySet<ClientToolName> = new Set([
   'set_task_relations',
 ])
 
-export const appAiClientToolCatalog: readonly ClientTool<ClientToolContext>[] = wrapClientTools(
+const appAiClientToolCatalog: readonly ClientTool<ClientToolContext>[] = wrapClientTools(
   CLIENT_TOOLS.map(tool => ({
     ...tool,
     ...actions[tool.name],

@@ -32,7 +32,7 @@ const RESTARTS = {
 }
 
 /** Returns the pane that the agent has named. Throws if nothing can be run there. */
-export function resolveRunnablePaneTarget(runner: Velmora, input: Fields): PaneOfTab {
+function resolveRunnablePaneTarget(runner: Velmora, input: Fields): PaneOfTab {
   const pane = findInputPane(runner, input)
   if (!runsSomething(pane.binding))
     throw new Error(`Nothing can be run in this pane. Call list_workspace_panes to find runnable panes.`)

@@ -109,7 +109,7 @@ export function flattenVelmoraCommandPaletteItems(
 ): CommandPaletteItem[] {
   return items.flatMap(item => [item, ...flattenVelmoraCommandPaletteItems(item.children ?? [])])
 }
-export function findVelmoraCommandPaletteItem(store: Velmora, id: string): CommandPaletteItem | null {
+function findVelmoraCommandPaletteItem(store: Velmora, id: string): CommandPaletteItem | null {
   const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
   return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null
 }

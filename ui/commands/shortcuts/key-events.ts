@@ -25,7 +25,7 @@ import {
 import { getKeyboardShortcutProfile } from '@/settings/shortcuts/shortcut-environment.ts'
 import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
 
-export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
+const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
 const TEXT = '[contenteditable=true], textarea:not(.xterm-helper-textarea)'
 /**

@@ -6,7 +6,7 @@ import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { usePaneRenameHandles } from './registries.ts'
 
-export function openPanePalette(store: Velmora, tabId: string, paneId: string): void {
+function openPanePalette(store: Velmora, tabId: string, paneId: string): void {
   panePalette.openFor({ tabId, paneId, replace: !!store.getPaneBinding(paneId) })
 }
 

@@ -7,7 +7,7 @@ const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling
 /** Longest part of an answer that is announced to screen readers. The whole answer can be read in the transcript. */
 const LONGEST = 200
 
-export function answerBeginning(text: string): string {
+function answerBeginning(text: string): string {
   const plain = text.replace(/[*_`#>]+/g, '').trim()
   const sentence = /^[^\n]*?[.!?](?=\s|$)/.exec(plain)?.[0] ?? plain.split('\n', 1)[0]!
   return sentence.length > LONGEST ? `${sentence.slice(0, LONGEST)}…` : sentence

@@ -6,7 +6,7 @@ const editable = '[contenteditable]:not([contenteditable="false"])'
 const disabled = `[inert], [disabled], [aria-disabled="true"], [data-disabled], ${editable}`
 
 /** The element that a middle click opens in a pane; null if the click was on another control inside it. */
-export function middleClickPaneOpenTarget({ button, target }: MouseEvent): HTMLElement | null {
+function middleClickPaneOpenTarget({ button, target }: MouseEvent): HTMLElement | null {
   if (button !== 1 || !(target instanceof Element) || target.closest(editable)) return null
   const opener = target.closest<HTMLElement>('[data-pane-open], .pane-open-target')
   if (!opener || opener.dataset.paneOpen === 'false' || opener.closest(disabled)) return null

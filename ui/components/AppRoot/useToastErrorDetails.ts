@@ -25,7 +25,7 @@ function isLong(text: string): boolean {
 
 const MARKER = 'data-toast-error-details'
 
-export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | null {
+function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | null {
   if (toast.color !== 'error' || typeof toast.description !== 'string' || !toast.description) return null
   return {
     title: typeof toast.title === 'string' && toast.title ? toast.title : 'Error',

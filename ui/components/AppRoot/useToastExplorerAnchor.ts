@@ -13,11 +13,7 @@ let owner: symbol | null = null
 export const isToastAnchored = readonly(anchored)
 
 /** Position of the toasts over an element: centered, and above the status messages at its bottom. */
-export function toastAnchorOver(
-  box: DOMRect,
-  statusTop: number | null,
-  windowHeight: number,
-): ToastAnchor | null {
+function toastAnchorOver(box: DOMRect, statusTop: number | null, windowHeight: number): ToastAnchor | null {
   if (box.width <= 0 || box.height <= 0) return null
   return {
     center: box.left + box.width / 2,

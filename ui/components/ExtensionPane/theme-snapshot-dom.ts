@@ -5,7 +5,7 @@ import {
 } from '@/model/extensions/theme-snapshot.ts'
 import './extension-colors.css'
 
-export function readThemeSnapshot(page: Document): ExtensionThemeSnapshot | null {
+function readThemeSnapshot(page: Document): ExtensionThemeSnapshot | null {
   const { defaultView: window, documentElement: root } = page
   if (!window || !root) return null
   const [isDark, isLight] = [root.classList.contains('dark'), root.classList.contains('light')]

@@ -20,7 +20,7 @@ export interface SpotlightStep {
 const marked = (target: string) => `[data-onboarding-target="${target}"]`
 const USUAL = ['dev', 'start', 'serve', 'watch']
 
-export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript | null {
+function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript | null {
   const projectId = activeTab.value?.spaceProjectId ?? state.projectSpaces.active
   const scripts = state.data.projects
     .filter(({ id }) => !projectId || id === projectId)

@@ -21,7 +21,7 @@ const WAIT_MS = 1000
 const IN_EXPLORER: readonly ChecklistStepId[] = ['runScript', 'commit']
 const FOCUSABLE = 'button, a[href], input, [tabindex]'
 
-export function isSpotlightTargetVisible(element: Element): boolean {
+function isSpotlightTargetVisible(element: Element): boolean {
   const isAway = element.closest('[inert], [aria-hidden="true"], [hidden], :disabled') !== null
   return !isAway && element.checkVisibility({ visibilityProperty: true })
 }

@@ -10,14 +10,14 @@ import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Saved dashboards that aren't open, in the order in which the explorer lists them. */
-export function useClosedSavedDashboards(): ComputedRef<SavedDashboard[]> {
+function useClosedSavedDashboards(): ComputedRef<SavedDashboard[]> {
   const { state } = useVelmora()
   return computed(() =>
     listUnopenedDashboards(state.data.dashboards, state.tabs, state.explorer.dashboardOrder),
   )
 }
 /** Closed tabs that can be restored, the last one first. */
-export function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
+function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
   const { state } = useVelmora()
   return computed(() =>
     filterRecentlyClosedWorkspaces(state.recentlyClosedWorkspaces, state.tabs, state.data.dashboards),

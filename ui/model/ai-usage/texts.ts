@@ -12,7 +12,7 @@ export function usageSourceStateText({ sourceState, windows }: AiUsageProviderLi
       return 'Plan limits unavailable'
   }
 }
-export function formatUsageUpdated(atMs: number | null | undefined, nowMs: number): string {
+function formatUsageUpdated(atMs: number | null | undefined, nowMs: number): string {
   if (!atMs || !Number.isFinite(atMs)) return ''
   const text = formatRelativeTime(new Date(atMs).toISOString(), nowMs)
   return text && `updated ${text}`

@@ -8,7 +8,7 @@ export interface AiUsageThresholds {
 }
 type Used = Pick<AiUsageWindow, 'usedPercent'>
 
-export const usagePercentUsed = ({ usedPercent }: Used): number => Math.min(100, Math.max(0, usedPercent))
+const usagePercentUsed = ({ usedPercent }: Used): number => Math.min(100, Math.max(0, usedPercent))
 export const usagePercentLeft = (window: Used): number => 100 - usagePercentUsed(window)
 export const usagePercentShown = (window: Used, showUsed = false): number =>
   showUsed ? usagePercentUsed(window) : usagePercentLeft(window)

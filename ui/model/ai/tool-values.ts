@@ -38,17 +38,17 @@ export function formatToolValue(value: unknown): string | undefined {
 }
 
 const CONTENT_TYPES = ['text', 'image', 'audio', 'resource', 'resource_link']
-export function isMcpContentList(value: unknown, allowEmpty = false): value is Fields[] {
+function isMcpContentList(value: unknown, allowEmpty = false): value is Fields[] {
   return (
     Array.isArray(value) &&
     (allowEmpty || value.length > 0) &&
     value.every(block => isRecord(block) && CONTENT_TYPES.includes(block.type as string))
   )
 }
-export function mcpContentTexts(blocks: readonly Fields[]): string[] {
+function mcpContentTexts(blocks: readonly Fields[]): string[] {
   return blocks.flatMap(({ text, type }) => (type === 'text' && typeof text === 'string' ? [text] : []))
 }
-export function mcpTextLines(value: unknown): string[] | undefined {
+function mcpTextLines(value: unknown): string[] | undefined {
   if (isMcpContentList(value)) return mcpContentTexts(value)
   if (!isRecord(value)) return undefined
   const inner = [value.content, isRecord(value.result) ? value.result.content : undefined]

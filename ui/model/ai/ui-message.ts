@@ -174,7 +174,7 @@ export function attachmentToFilePart({ dataBase64, mimeType, name, previewUrl }:
 }
 
 /** Shows a message from another thread; null if this thread sent the message, because only the receiver's transcript shows it. */
-export function sessionMessagePart(
+function sessionMessagePart(
   message: SessionMessage,
   variant: MessageVariant,
   open: boolean,
@@ -185,7 +185,7 @@ export function sessionMessagePart(
     data: { ...message, segment: { ...message.segment }, variant, defaultOpen: open },
   }
 }
-export function hasLaterText(items: readonly AiTurnItem[], index: number): boolean {
+function hasLaterText(items: readonly AiTurnItem[], index: number): boolean {
   return items.slice(index + 1).some(item => item.kind === 'text' && item.segment.text !== '')
 }
 

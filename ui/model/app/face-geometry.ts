@@ -1,7 +1,7 @@
 import type { StatusFaceMood } from './status-moods.ts'
 
 export type OpticalSize = 'micro' | 'small' | 'full'
-export function opticalSizeFor(pixels: number): OpticalSize {
+function opticalSizeFor(pixels: number): OpticalSize {
   return pixels < 24 ? 'micro' : pixels < 64 ? 'small' : 'full'
 }
 

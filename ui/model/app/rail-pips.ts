@@ -1,4 +1,4 @@
-export const RAIL_PIP_KINDS = ['input', 'folder', 'checks', 'running', 'info'] as const
+const RAIL_PIP_KINDS = ['input', 'folder', 'checks', 'running', 'info'] as const
 export type RailPipKind = (typeof RAIL_PIP_KINDS)[number]
 
 export function railPipKindsOf(flags: Readonly<Partial<Record<RailPipKind, boolean>>>): RailPipKind[] {

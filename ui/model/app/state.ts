@@ -52,7 +52,7 @@ export interface AppAreaState {
   update: UpdateState
 }
 
-export function defaultUpdateState(): UpdateState {
+function defaultUpdateState(): UpdateState {
   return {
     status: 'idle',
     supported: false,

@@ -14,7 +14,7 @@ const textDocument = (text: string): PromptNode => ({
   type: 'doc',
   content: text ? [{ type: 'paragraph', content: [{ type: 'text', text }] }] : [],
 })
-export function historyEntryFromText(given: string): PromptHistoryEntry {
+function historyEntryFromText(given: string): PromptHistoryEntry {
   const text = given.trim()
   return { text, doc: textDocument(text) }
 }
@@ -45,7 +45,7 @@ export function historyEntryFromDoc(given: string, document: unknown): PromptHis
   return { text, doc: normalizeDocument(document) ?? textDocument(text) }
 }
 
-export function normalizePromptHistoryEntry(given: unknown): PromptHistoryEntry | null {
+function normalizePromptHistoryEntry(given: unknown): PromptHistoryEntry | null {
   const entry =
     typeof given === 'string'
       ? historyEntryFromText(given)

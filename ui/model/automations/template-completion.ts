@@ -75,7 +75,7 @@ const functionsFor = (...receivers: Receiver[]): TemplateCompletion[] =>
     apply: `${name}(`,
     boost: -5,
   }))
-export function memberCompletionsFor(
+function memberCompletionsFor(
   path: readonly string[],
   schema: readonly SystemVariableSchema[],
   closing = '',

@@ -21,10 +21,7 @@ const SEED_PARTS: Readonly<Record<string, readonly string[]>> = {
 export const listSeeds = (nodes: readonly Pick<AutomationNode, 'type'>[]): string[] =>
   nodes.flatMap(({ type }) => Object.keys(AUTOMATION_NODES[type].seeds ?? {}))
 
-export function collectLocalVariables({
-  data,
-  type,
-}: Pick<AutomationNode, 'data' | 'type'>): TemplateVariable[] {
+function collectLocalVariables({ data, type }: Pick<AutomationNode, 'data' | 'type'>): TemplateVariable[] {
   const { fields, gives = {}, seeds = {} } = AUTOMATION_NODES[type]
   const named = Object.entries(gives).map(([key, detail]) => {
     const field = (fields as Readonly<Record<string, NodeField>>)[key]

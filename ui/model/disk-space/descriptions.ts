@@ -51,7 +51,7 @@ export function describeInUse(holders: readonly DiskHolder[]): string {
 }
 
 /** Joins a folder and a path in it, with the separator that the folder uses. */
-export function joinDiskPath(folder: string, relativePath: string): string {
+function joinDiskPath(folder: string, relativePath: string): string {
   if (!relativePath) return folder
   const separator = folder.includes('\\') ? '\\' : '/'
   return folder.replace(/[/\\]$/, '') + separator + relativePath.replaceAll(/[/\\]/g, separator)

@@ -47,7 +47,7 @@ export type DiskListRowOf<K extends DiskListRow['kind']> = Extract<DiskListRow, 
 const SHOWN = 20
 const comparable = (text: string) => text.replaceAll('\\', '/').toLowerCase()
 
-export function matchesDiskSearch(
+function matchesDiskSearch(
   { branch, owner, path }: DiskWorktree,
   item: DiskItem | null,
   needle: string,

@@ -20,12 +20,12 @@ export interface ReviewedWorktree {
 }
 
 /** Prevents the names of files and branches from closing the `<disk-data>` tag. */
-export const escapeDiskData = (data: string): string => data.replace(/<\/\s*disk-data\s*>/gi, '</ disk-data>')
+const escapeDiskData = (data: string): string => data.replace(/<\/\s*disk-data\s*>/gi, '</ disk-data>')
 
-export const newestItemChange = ({ items }: DiskWorktree): number =>
+const newestItemChange = ({ items }: DiskWorktree): number =>
   items.reduce((newest, { newestMtimeMs }) => Math.max(newest, newestMtimeMs), 0)
 
-export function describeWorktreeOwner(owner: DiskWorktree['owner']): string {
+function describeWorktreeOwner(owner: DiskWorktree['owner']): string {
   switch (owner.kind) {
     case 'task':
       return `task #${owner.number} "${owner.title}" (${owner.statusRole})`
@@ -54,7 +54,7 @@ function listPart(title: string, lines: readonly string[], total: number, which:
   const shown = total > lines.length ? `, ${which} ${lines.length} shown` : ''
   return [`- ${title} (${total}${shown}):`, ...lines.map(line => `  - ${line}`)]
 }
-export function describeDiskReviewVerdict({ review, worktree }: ReviewedWorktree): string[] {
+function describeDiskReviewVerdict({ review, worktree }: ReviewedWorktree): string[] {
   if (!review) {
     const flag = worktreeScanFlag(worktree)
     const verdict = flag ? FLAG_VERDICTS[flag] : 'not flagged by the scan'
@@ -75,7 +75,7 @@ export function describeDiskReviewVerdict({ review, worktree }: ReviewedWorktree
   ]
 }
 
-export function buildDiskReviewSection(entry: ReviewedWorktree): string {
+function buildDiskReviewSection(entry: ReviewedWorktree): string {
   const { review, worktree } = entry
   const { branch, owner, path, projectId, projectName } = worktree
   const changedAt = newestItemChange(worktree)

@@ -61,23 +61,17 @@ export function pullRequestAttentionKeys(signals: Readonly<Record<string, PullRe
   return [...new Set(keys)]
 }
 
-export function aiTreeBadge(
-  threads: readonly AttentionThread[],
-  snoozed: readonly string[],
-): AttentionBadge | null {
+function aiTreeBadge(threads: readonly AttentionThread[], snoozed: readonly string[]): AttentionBadge | null {
   const shown = threads.filter(
     thread => threadHasAttention(thread) && !snoozed.includes(aiThreadKey(thread.threadId)),
   )
   if (shown.some(threadNeedsInput)) return badge('aiAttention')
   return shown.length ? badge('aiCompletion') : null
 }
-export function scriptsTreeBadge(
-  failedIds: readonly string[],
-  snoozed: readonly string[],
-): AttentionBadge | null {
+function scriptsTreeBadge(failedIds: readonly string[], snoozed: readonly string[]): AttentionBadge | null {
   return failedIds.some(id => !snoozed.includes(id)) ? badge('scriptError') : null
 }
-export function pullRequestsTreeBadge(
+function pullRequestsTreeBadge(
   signals: Readonly<Record<string, PullRequestAttention>>,
   snoozed: readonly string[],
 ): AttentionBadge | null {

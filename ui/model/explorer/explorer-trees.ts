@@ -20,7 +20,7 @@ export const EXPLORER_PANEL_DRAG = 'application/x-velmora-explorer-panel'
 export function isExplorerTreeId(value: unknown): value is ExplorerTreeId {
   return EXPLORER_TREE_IDS.includes(value as ExplorerTreeId)
 }
-export function cleanExplorerTreeIds(raw: unknown): ExplorerTreeId[] {
+function cleanExplorerTreeIds(raw: unknown): ExplorerTreeId[] {
   return filterKnownIds(raw, isExplorerTreeId) as ExplorerTreeId[]
 }
 export function completeExplorerTreeOrder(raw: unknown): ExplorerTreeId[] {
@@ -39,7 +39,7 @@ export function normalizeExplorerTreeLayout(raw: unknown): ExplorerTreeLayout {
   return { order: completeExplorerTreeOrder(order), hidden: cleanExplorerTreeIds(hidden) }
 }
 
-export function visibleExplorerTrees(layout: ExplorerTreeLayout): ExplorerTreeId[] {
+function visibleExplorerTrees(layout: ExplorerTreeLayout): ExplorerTreeId[] {
   const { order, hidden } = normalizeExplorerTreeLayout(layout)
   return order.filter(id => !hidden.includes(id))
 }

@@ -3,7 +3,7 @@ import { filterKnownIds, toggleListMember } from '../app/lists.ts'
 import type { ExplorerState } from './state.ts'
 
 /** Views that can be pinned to a column of their own beside the explorer. */
-export const PINNABLE_RAIL_VIEWS = ['ai', 'gettingStarted'] as const
+const PINNABLE_RAIL_VIEWS = ['ai', 'gettingStarted'] as const
 export type PinnableRailView = (typeof PINNABLE_RAIL_VIEWS)[number]
 /** All views that can replace the explorer in its column. */
 export type RailView = PinnableRailView | 'extension' | 'pipelines'

@@ -17,7 +17,7 @@ import { pullRequestTreeNodeId } from './row-refs.ts'
 import type { ExplorerState } from './state.ts'
 import { type ExplorerTreeNode, INNER_CAPTION, PROJECT_CAPTION, unwrapSingleTreeRoot } from './tree-nodes.ts'
 
-export const PULL_REQUEST_FILTER_LABELS: Readonly<Record<PullRequestFilter, string>> = {
+const PULL_REQUEST_FILTER_LABELS: Readonly<Record<PullRequestFilter, string>> = {
   reviewRequested: 'Review requested',
   assigned: 'Assigned to you',
   yours: 'Yours',
@@ -67,7 +67,7 @@ export type PullRequestTreeNode = Base &
   )
 
 /** Matches a number, or words in title, author, branch and labels. */
-export function pullRequestMatchesFilter(
+function pullRequestMatchesFilter(
   { authorLogin, headRef, labels, number, title }: PullRequestSummary,
   query: string,
 ): boolean {
@@ -199,7 +199,7 @@ export function buildPullRequestTree(
 }
 
 /** The most urgent problem of all forges. */
-export function firstForgeProblem(entries: readonly PullRequestProjectEntry[]): ForgeAvailability | null {
+function firstForgeProblem(entries: readonly PullRequestProjectEntry[]): ForgeAvailability | null {
   const known = entries.flatMap(({ availability, listAvailability }) =>
     [availability, ...PULL_REQUEST_FILTERS.map(filter => listAvailability[filter])].filter(
       one => one !== null,

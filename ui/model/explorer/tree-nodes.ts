@@ -36,7 +36,7 @@ export interface ListToggleNode<N extends ExplorerTreeNode = ExplorerTreeNode> e
   /** The hidden items; empty while all are shown. */
   hidden: readonly N[]
 }
-export function isListToggle(node: ExplorerTreeNode): node is ListToggleNode {
+function isListToggle(node: ExplorerTreeNode): node is ListToggleNode {
   return node.kind === 'list-toggle'
 }
 

@@ -18,7 +18,7 @@ export function extensionSourceKey({
 }
 
 /** How the person is notified: by the project's rule, else the global one, else depending on the urgency. */
-export function extensionNotificationMode(
+function extensionNotificationMode(
   { eventKind, installationId, projectId, urgency }: ExtensionInboxOccurrence,
   rules: ExtensionRules,
 ): Exclude<ExtensionNotificationMode, 'inherit'> {

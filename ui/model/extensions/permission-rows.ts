@@ -18,7 +18,7 @@ const UNITS = [
   ['second', 1],
 ] as const
 /** Formats an interval in the largest unit that divides it, such as "2 hours" or "90 seconds". */
-export function formatScheduleInterval(seconds: number): string {
+function formatScheduleInterval(seconds: number): string {
   const [unit, size] = UNITS.find(([, length]) => seconds % length === 0) ?? UNITS[2]
   const count = seconds / size
   return pluralizeCount(count, unit)

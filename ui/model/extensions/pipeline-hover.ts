@@ -16,7 +16,7 @@ export function pipelineProjectLabel(projectId: string | null, nameOf: NameOf): 
   return projectId === null ? 'No project' : (nameOf(projectId) ?? 'Unknown project')
 }
 /** Groups the rows by project, the active one first. A single project gets no heading. */
-export function groupPipelineAttentionRows(
+function groupPipelineAttentionRows(
   rows: readonly PipelineRow[],
   activeProjectId: string | null,
   nameOf: NameOf,

@@ -68,7 +68,7 @@ const COLOR_WORDS = new Set(
 )
 
 /** Copies the record without inherited or computed properties. Null if its keys differ from `keys`. */
-export function readPlainRecord<Key extends string>(
+function readPlainRecord<Key extends string>(
   value: unknown,
   keys: readonly Key[],
 ): Record<Key, unknown> | null {

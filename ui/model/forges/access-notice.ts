@@ -26,7 +26,7 @@ export function forgeCliLoginState(status: GitHubAuthStatus | null | undefined):
   if (!cliLogin) return 'absent'
   return source === 'cli' || cliLogin.toLowerCase() === login?.toLowerCase() ? 'usable' : 'other-account'
 }
-export function forgeCliHint(login: ForgeCliLoginState | null | undefined, origin: ForgeFields): string {
+function forgeCliHint(login: ForgeCliLoginState | null | undefined, origin: ForgeFields): string {
   const { forge } = resolveForgeRef(origin)
   const name = forgeCliName({ forge })
   const label = forge === 'github' ? 'GitHub CLI' : `${name} CLI`
@@ -37,7 +37,7 @@ export function forgeCliHint(login: ForgeCliLoginState | null | undefined, origi
   return ''
 }
 
-export function rateLimitText(
+function rateLimitText(
   forgeName: string,
   retryAtMs: number | null | undefined,
   formatTime = formatClockTime,

@@ -88,7 +88,7 @@ export function filterForgeChoices<Choice extends ForgeOrigin & { label: string 
   return choices.filter(({ forge, instance, label }) => matches(query, label, forgeKindName(forge), instance))
 }
 
-export const hasForgeOrigin = (list: readonly ForgeFields[], origin: ForgeFields): boolean =>
+const hasForgeOrigin = (list: readonly ForgeFields[], origin: ForgeFields): boolean =>
   list.some(known => isSameForge(known, origin))
 
 export interface ForgeOriginSuggestion {

@@ -5,7 +5,7 @@ import { findForgeOrigin, isRepositorySegment } from '../pull-requests/pull-requ
 const CLONED_FORGES = ['github', 'gitlab', 'forgejo', 'gitea', 'gitee', 'bitbucket']
 
 /** Parses the host of a known forge followed by a repository path, like `github.com/acme/shop`. */
-export function parseCloneRepositoryUrl(
+function parseCloneRepositoryUrl(
   text: string,
   origins: readonly ForgeFields[],
 ): { origin: ReturnType<typeof resolveForgeRef>; repoFullName: string; cloneUrl: string } | null {

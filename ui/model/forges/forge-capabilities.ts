@@ -1,7 +1,7 @@
 import type { ForgeCapabilities, ForgeCapabilityKey } from '@shared/pull-requests/forge-accounts.ts'
 
 /** The features that every forge is assumed to have until its capabilities are loaded. */
-export const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
+const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
   'threads.reactions',
   'threads.viewedFiles',
   'threads.closingIssues',

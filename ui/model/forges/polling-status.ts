@@ -13,13 +13,13 @@ export interface PullRequestPollingCopy {
 }
 
 const count = (number: number, unit: string) => `next in ${pluralizeCount(number, unit)}`
-export function nextPollText(nextAtMs: number | null | undefined, nowMs: number): string | null {
+function nextPollText(nextAtMs: number | null | undefined, nowMs: number): string | null {
   if (!nextAtMs || nextAtMs <= nowMs) return null
   const minutes = Math.floor((nextAtMs - nowMs) / 60_000)
   if (minutes < 1) return 'next in under a minute'
   return minutes < 60 ? count(minutes, 'minute') : count(Math.floor(minutes / 60), 'hour')
 }
-export function pollErrorText(
+function pollErrorText(
   { kind, message }: NonNullable<PullRequestPollStatus['lastError']>,
   nowMs: number,
   origin: ForgeOrigin | null,

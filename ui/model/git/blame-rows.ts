@@ -9,7 +9,7 @@ export interface GitBlameRow {
 }
 
 /** The tint of a commit's lines. It depends only on the commit, which therefore has the same colour in every file. */
-export function blameTintIndex(sha: string): number {
+function blameTintIndex(sha: string): number {
   let value = 0
   for (let i = 0; i < sha.length; i++) value = (value * 31 + sha.charCodeAt(i)) % 2_147_483_647
   return value % 8

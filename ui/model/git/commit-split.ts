@@ -44,7 +44,7 @@ interface ChunkGroups {
   other: DiffFileEntry[]
 }
 /** Distributes the files' chunks over the groups. A chunk that several groups name goes to the first of them. */
-export function groupChangedChunks(
+function groupChangedChunks(
   files: readonly DiffFile[],
   groups: readonly { chunkIds?: readonly string[] }[],
   chunks: readonly GitCommitSplitChunk[],

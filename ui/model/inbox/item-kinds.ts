@@ -36,7 +36,7 @@ export type InboxItemKind = keyof typeof INBOX_KINDS
 /** Notifications of agents that are older than this are no longer shown. */
 export const INBOX_OCCURRENCE_WINDOW_MS = 72 * 3_600_000
 
-export const INBOX_PENDING_KINDS = [
+const INBOX_PENDING_KINDS = [
   ['permission', 'aiPermission'],
   ['question', 'aiQuestion'],
   ['plan', 'aiPlan'],

@@ -24,7 +24,7 @@ export const isPlanReviewInput = ({ kind, planApproval }: PendingSummary): boole
   kind === 'plan' || planApproval === true
 
 /** Title for a subagent's permission request; null if the request comes from the thread's main agent. */
-export function subagentPermissionTitle(pending: PendingSummary): string | null {
+function subagentPermissionTitle(pending: PendingSummary): string | null {
   const { preview, subagentSessionId, subagentTitle, title, toolKind } = pending
   if (!subagentSessionId && !subagentTitle) return null
   const call = classifyToolCall({

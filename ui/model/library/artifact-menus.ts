@@ -2,7 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { MenuEntry, MenuGroups } from '../app/menu-entry.ts'
 
 /** Offers every place except the current one. */
-export function buildArtifactMoveMenu<Action>(
+function buildArtifactMoveMenu<Action>(
   projects: readonly Project[],
   current: string | null,
   moveTo: (projectId: string | null) => Action,

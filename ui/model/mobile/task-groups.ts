@@ -36,7 +36,7 @@ export const isTaskWorkflowActive = ({ workflow: { state } }: Pick<Task, 'workfl
   state === 'running' || state === 'queued'
 
 type AskingTask = Pick<TaskSummary, 'status' | 'workflow'>
-export function mobileTaskNeedsYouReason(
+function mobileTaskNeedsYouReason(
   { workflow }: AskingTask,
   status: TaskStatus | undefined,
 ): MobileTaskNeedsYouReason | undefined {

@@ -17,7 +17,7 @@ import {
 import { forgeIconName } from '../pull-requests/forge-links.ts'
 import type { SetupSummary } from './first-run-setup.ts'
 
-export const SETUP_FORGE_CHOICES: readonly ForgeChoice[] = [
+const SETUP_FORGE_CHOICES: readonly ForgeChoice[] = [
   makeForgeChoice('github', false),
   makeForgeChoice('gitlab', false),
   { ...makeForgeChoice('forgejo', true), label: 'Forgejo / Gitea' },
@@ -31,7 +31,7 @@ export interface SetupForgeRow {
 }
 
 /** Whether a forge belongs to a row of the setup. The row "Forgejo / Gitea" stands for every instance of both. */
-export function matchesSetupForgeChoice(ref: ForgeFields, choice: ForgeChoice): boolean {
+function matchesSetupForgeChoice(ref: ForgeFields, choice: ForgeChoice): boolean {
   if (choice.instance) return isSameForge(ref, choice)
   return ref.forge === 'forgejo' || ref.forge === 'gitea'
 }

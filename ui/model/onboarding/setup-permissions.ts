@@ -6,7 +6,7 @@ import {
 import type { RemoteControlPermissions } from '@shared/settings/agent-settings.ts'
 
 /** The permissions that the setup grants for a group: all except for destructive ones. */
-export const setupPermissionEntries = (group: RemoteControlPermissionGroup): RemoteControlPermissionEntry[] =>
+const setupPermissionEntries = (group: RemoteControlPermissionGroup): RemoteControlPermissionEntry[] =>
   remoteControlPermissionsInGroup(group).filter(entry => !entry.excludeFromSetup)
 
 export function setupPermissionGroupState(

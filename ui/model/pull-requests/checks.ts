@@ -21,7 +21,7 @@ const CONCLUSIONS: Partial<Record<string, ToneBadge>> = {
 }
 const BY_URGENCY = [FAILED, RUNNING, PASSED, SKIPPED, NEUTRAL, NO_RESULT]
 const BY_COUNT = [PASSED, FAILED, RUNNING, SKIPPED, NEUTRAL, NO_RESULT]
-export const CHECK_LABEL_ORDER: readonly string[] = BY_COUNT.map(({ label }) => label)
+const CHECK_LABEL_ORDER: readonly string[] = BY_COUNT.map(({ label }) => label)
 
 type Judged = Pick<CheckRun, 'status' | 'conclusion'>
 
@@ -70,7 +70,7 @@ export function groupChecksByApp(runs: readonly CheckRun[]): CheckGroup[] {
 const RERUNNABLE_CONCLUSIONS: ReadonlySet<string | null> = new Set(['failure', 'cancelled', 'timed_out'])
 
 /** Id of the workflow run in the URL of a GitHub Actions job. */
-export function actionsRunIdFromUrl(detailsUrl: string | null | undefined): number | null {
+function actionsRunIdFromUrl(detailsUrl: string | null | undefined): number | null {
   const id = Number(/\/actions\/runs\/(\d+)\/job\//.exec(detailsUrl ?? '')?.[1])
   return Number.isSafeInteger(id) && id > 0 ? id : null
 }

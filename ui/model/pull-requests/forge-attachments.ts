@@ -11,15 +11,15 @@ const USER_IMAGE_HOSTS: ReadonlySet<string> = new Set([
   'user-images.githubusercontent.com',
 ])
 
-export function isGitHubAttachmentPath(segments: readonly string[]): boolean {
+function isGitHubAttachmentPath(segments: readonly string[]): boolean {
   if (segments[0] === 'user-attachments') return segments[1] === 'assets' && !!segments[2]
   return !!segments[0] && !!segments[1] && segments[2] === 'assets' && segments.slice(3).some(Boolean)
 }
-export function isGitLabUploadPath(segments: readonly string[]): boolean {
+function isGitLabUploadPath(segments: readonly string[]): boolean {
   const [uploads, id, name] = segments.slice(-3)
   return segments.length >= 5 && uploads === 'uploads' && /^[\da-f]{32}$/i.test(id!) && !!name
 }
-export function isAzureDevOpsAttachmentPath(segments: readonly string[]): boolean {
+function isAzureDevOpsAttachmentPath(segments: readonly string[]): boolean {
   if (segments.length !== 10 || segments.includes('')) return false
   const [, , apis, git, repositories, , pullRequests, number, attachments] = segments
   return (
@@ -48,7 +48,7 @@ export function isForgeAttachmentUrl(forgeRef: ForgeFields, address: string): bo
 }
 
 /** A link whose text is its URL. Forges embed videos this way. */
-export function isBareAttachmentLink(anchor: Element, href: string, forgeRef: ForgeFields): boolean {
+function isBareAttachmentLink(anchor: Element, href: string, forgeRef: ForgeFields): boolean {
   return anchor.textContent.trim() === href && isForgeAttachmentUrl(forgeRef, href)
 }
 
@@ -71,7 +71,7 @@ export function attachmentKind(contentType: string): ForgeAttachmentKind {
 }
 
 /** An empty image that stands in while the attachment is loaded. */
-export const ATTACHMENT_PLACEHOLDER_SRC =
+const ATTACHMENT_PLACEHOLDER_SRC =
   'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
 
 /** Replaces the attachments of a rendered text that are loaded by now. */

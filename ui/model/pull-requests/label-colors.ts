@@ -1,7 +1,7 @@
 import { CONTRAST_BACKGROUNDS, contrastRatio, normalizeHexColor } from '@/model/app/colors/color-palette.ts'
 
 /** Splits a hex colour into red, green and blue; null if it is invalid. */
-export function parseHexColor(color: string): [number, number, number] | null {
+function parseHexColor(color: string): [number, number, number] | null {
   const hex = normalizeHexColor(color)
   return hex
     ? ([1, 3, 5].map(start => parseInt(hex.slice(start, start + 2), 16)) as [number, number, number])
@@ -9,7 +9,7 @@ export function parseHexColor(color: string): [number, number, number] | null {
 }
 
 /** Black or white, depending on the luminance of the label's colour. */
-export function labelTextColor([red, green, blue]: readonly [number, number, number]): string {
+function labelTextColor([red, green, blue]: readonly [number, number, number]): string {
   const luminance = (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255
   return luminance > 0.6 ? '#000000' : '#ffffff'
 }

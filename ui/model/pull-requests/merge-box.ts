@@ -18,9 +18,9 @@ export interface MergeBoxRow {
   detailFull?: string | null
 }
 
-export const CHECKS_LOADING_BADGE = createToneBadge('loader-circle', 'dimmed', 'Loading checks…')
-export const NO_CHECKS_BADGE = createToneBadge('circle-dashed', 'dimmed', 'No checks')
-export const CHECKS_UNAVAILABLE_BADGE = createToneBadge('circle-help', 'dimmed', 'Checks unavailable')
+const CHECKS_LOADING_BADGE = createToneBadge('loader-circle', 'dimmed', 'Loading checks…')
+const NO_CHECKS_BADGE = createToneBadge('circle-dashed', 'dimmed', 'No checks')
+const CHECKS_UNAVAILABLE_BADGE = createToneBadge('circle-help', 'dimmed', 'Checks unavailable')
 const NO_CONFLICTS = createToneBadge('check-circle-2', 'success', 'No conflicts')
 const CHECKING_MERGEABILITY = createToneBadge('loader-circle', 'warning', 'Checking mergeability')
 const CONFLICTS = createToneBadge('x-circle', 'error', 'Conflicts')
@@ -28,7 +28,7 @@ const NOT_READY = createToneBadge('triangle-alert', 'warning', 'Not ready to mer
 
 const REVIEWERS_SHOWN = 2
 
-export function reviewersDetail(
+function reviewersDetail(
   reviewers: readonly Pick<PullRequestReviewerState, 'login' | 'state'>[],
 ): Pick<MergeBoxRow, 'detail' | 'detailFull'> {
   const all = reviewers.map(({ login, state }) => `${login} ${REVIEW_STATE_LABELS[state]}`)
@@ -38,7 +38,7 @@ export function reviewersDetail(
     detailFull: hidden ? all.join(' · ') : null,
   }
 }
-export function requestedReviewsDetail({
+function requestedReviewsDetail({
   requestedReviewers: { length },
 }: Pick<PullRequestDetail, 'requestedReviewers'>): string | null {
   return length ? `${pluralizeCount(length, 'review')} requested` : null
@@ -78,12 +78,12 @@ const MERGEABLE_STATE_LABELS: Partial<Record<string, string>> = {
   blocked: 'Blocked',
   draft: 'Draft',
 }
-export function mergeabilityShortTitle(pullRequest: Mergeable, text: string | null): string {
+function mergeabilityShortTitle(pullRequest: Mergeable, text: string | null): string {
   if (text === null) return NO_CONFLICTS.label
   if (isBeingChecked(pullRequest)) return 'Checking…'
   return MERGEABLE_STATE_LABELS[pullRequest.mergeableState] ?? 'Cannot merge'
 }
-export function getMergeabilityBadge(pullRequest: Mergeable, text: string | null): ToneBadge {
+function getMergeabilityBadge(pullRequest: Mergeable, text: string | null): ToneBadge {
   if (text === null) return NO_CONFLICTS
   if (isBeingChecked(pullRequest)) return CHECKING_MERGEABILITY
   return pullRequest.mergeableState === 'dirty' ? CONFLICTS : NOT_READY

@@ -5,7 +5,7 @@ export interface MergeContext {
   checks?: ChecksStatus | null
 }
 
-export function getBlockedMergeReason({ checks, reviewDecision }: MergeContext = {}): string {
+function getBlockedMergeReason({ checks, reviewDecision }: MergeContext = {}): string {
   if (reviewDecision === 'changesRequested') return 'Blocked: changes requested'
   if (reviewDecision === 'reviewRequired') return 'Blocked: a review is required'
   return checks === 'failing' || checks === 'pending'

@@ -34,7 +34,7 @@ const PATHS: Partial<Record<string, PathMarkers>> = {
   bitbucket: { markers: ['pull-requests'], repoSegments: 2 },
   'azure-devops': { markers: ['pullrequest'], repoSegments: 4 },
 }
-export const forgePullRequestPathMarkers = (forge: string): PathMarkers | null => PATHS[forge] ?? null
+const forgePullRequestPathMarkers = (forge: string): PathMarkers | null => PATHS[forge] ?? null
 
 const SEGMENT = /^[\w.:~-]+$/
 const AZURE_SEGMENT = /^[\w.:~-]+(?: [\w.:~-]+)*$/

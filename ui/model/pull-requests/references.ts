@@ -120,7 +120,7 @@ export function parseClosingIssueReferences(body: string, repoFullName: string):
   return [...found.values()]
 }
 /** The reference to an issue. The repository is left out if it is the pull request's own. */
-export function closingIssueLabel(issue: ClosingIssueReference, repoFullName: string): string {
+function closingIssueLabel(issue: ClosingIssueReference, repoFullName: string): string {
   return `${issue.repoFullName === repoFullName ? '' : issue.repoFullName}#${issue.number}`
 }
 export function closingIssueItem<Extra extends object>(

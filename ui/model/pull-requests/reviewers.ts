@@ -50,7 +50,7 @@ export const REVIEW_STATE_LABELS: Record<ReviewState, string> = {
   dismissed: 'dismissed',
   pending: 'pending',
 }
-export const AWAITING_REVIEW_BADGE = createToneBadge('clock', 'dimmed', 'Awaiting review')
+const AWAITING_REVIEW_BADGE = createToneBadge('clock', 'dimmed', 'Awaiting review')
 
 export function reviewerStateBadge({
   previousState,

@@ -9,7 +9,7 @@ import { findPullRequestSummary, unwrapPullRequestSummary } from './summaries.ts
 
 type Capabilities = Pick<ForgeCapabilities, 'terminology'> | null | undefined
 
-export function getPullRequestTabLabel(
+function getPullRequestTabLabel(
   binding: Pick<PullRequestBinding, 'label'>,
   known: PullRequestDetail | PullRequestSummary | null,
   capabilities: Capabilities,

@@ -37,23 +37,23 @@ export interface TimelineEventDescriptor {
   href?: string
 }
 
-export function requestedReviewerName({
+function requestedReviewerName({
   requestedReviewer,
   requestedTeam,
 }: Pick<PullRequestTimelineItem, 'requestedReviewer' | 'requestedTeam'>): string | undefined {
   return requestedReviewer ?? requestedTeam
 }
-export function titleChangeText({
+function titleChangeText({
   fromTitle,
   toTitle,
 }: Pick<PullRequestTimelineItem, 'fromTitle' | 'toTitle'>): string {
   if (!toTitle) return 'changed the title'
   return `changed the title ${fromTitle ? `from “${fromTitle}” ` : ''}to “${toTitle}”`
 }
-export function crossReferenceLabel({ source }: Pick<PullRequestTimelineItem, 'source'>): string | undefined {
+function crossReferenceLabel({ source }: Pick<PullRequestTimelineItem, 'source'>): string | undefined {
   return source && `${source.repoFullName ?? ''}#${source.number}`
 }
-export function labelEventDescriptor(
+function labelEventDescriptor(
   { label }: Pick<PullRequestTimelineItem, 'label'>,
   text: string,
 ): TimelineEventDescriptor {
@@ -61,9 +61,7 @@ export function labelEventDescriptor(
 }
 
 /** Describes an event of the timeline; null for comments and reviews, which aren't shown as events. */
-export function describePullRequestTimelineEvent(
-  entry: PullRequestTimelineItem,
-): TimelineEventDescriptor | null {
+function describePullRequestTimelineEvent(entry: PullRequestTimelineItem): TimelineEventDescriptor | null {
   const of = (icon: string, text: string, objectLabel?: string, href?: string | null) => ({
     icon,
     text,

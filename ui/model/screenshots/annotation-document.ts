@@ -59,7 +59,7 @@ const clamp = (value: number, min: number, max: number) => Math.min(max, Math.ma
 export const annotationId = (kind: Annotation['kind']): string =>
   `${kind}-${globalThis.crypto?.randomUUID?.() ?? Math.random().toString(36).slice(2)}`
 
-export function normalizeRect({ x, y, width, height }: Rect): Rect {
+function normalizeRect({ x, y, width, height }: Rect): Rect {
   return {
     x: width < 0 ? x + width : x,
     y: height < 0 ? y + height : y,
@@ -231,7 +231,7 @@ export interface AnnotationPatch {
   fontSize?: number
 }
 /** Changes the style of an annotation. Properties that its kind doesn't have are ignored. */
-export function patchAnnotationStyle(annotation: Annotation, patch: AnnotationPatch): Annotation {
+function patchAnnotationStyle(annotation: Annotation, patch: AnnotationPatch): Annotation {
   const { color = annotation.color } = patch
   if (annotation.kind === 'pen') return { ...annotation, color, width: patch.width ?? annotation.width }
   if (annotation.kind === 'text') {

@@ -22,7 +22,7 @@ function setStroke(context: Context, color: string, width: number): void {
   context.lineCap = 'round'
 }
 
-export function drawPen(context: Context, pen: Omit<PenAnnotation, 'id' | 'kind'>, dx = 0, dy = 0): void {
+function drawPen(context: Context, pen: Omit<PenAnnotation, 'id' | 'kind'>, dx = 0, dy = 0): void {
   if (pen.points.length < 2) return
   setStroke(context, pen.color, pen.width)
   context.beginPath()
@@ -35,7 +35,7 @@ export function drawPen(context: Context, pen: Omit<PenAnnotation, 'id' | 'kind'
   }
   context.stroke()
 }
-export function drawText(context: Context, text: TextAnnotation, dx = 0, dy = 0): void {
+function drawText(context: Context, text: TextAnnotation, dx = 0, dy = 0): void {
   const [x, y] = [text.x - dx, text.y - dy]
   context.font = `600 ${text.fontSize}px sans-serif`
   context.textBaseline = 'alphabetic'
@@ -71,7 +71,7 @@ function drawArrow(
   context.fillStyle = color
   context.fill()
 }
-export function drawShape(context: Context, shape: ShapeAnnotation, dx = 0, dy = 0): void {
+function drawShape(context: Context, shape: ShapeAnnotation, dx = 0, dy = 0): void {
   setStroke(context, shape.color, shape.strokeWidth)
   if (shape.kind === 'arrow') {
     drawArrow(context, shape, dx, dy)
@@ -87,7 +87,7 @@ export function drawShape(context: Context, shape: ShapeAnnotation, dx = 0, dy =
   }
   context.stroke()
 }
-export function drawAnnotations(context: Context, document: AnnotationDocument, dx = 0, dy = 0): void {
+function drawAnnotations(context: Context, document: AnnotationDocument, dx = 0, dy = 0): void {
   for (const one of document.annotations)
     if (one.kind === 'pen') drawPen(context, one, dx, dy)
     else if (one.kind === 'text') drawText(context, one, dx, dy)

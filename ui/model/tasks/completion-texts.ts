@@ -93,7 +93,7 @@ function describeMigration({ migrateMode, targetBranch, message }: PostCompletio
 }
 
 /** Describes what was done after a task's completion. Begins in lower case, because it may follow a name. */
-export function describePostCompletionResult(result: PostCompletionResult): string {
+function describePostCompletionResult(result: PostCompletionResult): string {
   const { action, outcome, message = '', branch, committedFiles, pushed } = result
   const committed = committedFiles !== undefined && describeCommittedFiles(result)
   if (outcome === 'skipped') return `skipped the After completion action: ${message}`

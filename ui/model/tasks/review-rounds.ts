@@ -31,7 +31,7 @@ const FINDING_SEVERITY_RANKS = [
   ['minor', 'low'],
   ['nit', 'trivial', 'info'],
 ] as const
-export function findingSeverityRank(severity: string | undefined): number {
+function findingSeverityRank(severity: string | undefined): number {
   const word = severity?.trim().toLowerCase()
   if (!word) return FINDING_SEVERITY_RANKS.length + 1
   const rank = FINDING_SEVERITY_RANKS.findIndex(words => (words as readonly string[]).includes(word))

@@ -53,7 +53,7 @@ function describeTaskSizeShape(id: string, context: SizeTextContext, size?: Effe
   }
 }
 
-export function describeTaskSizeWorkflow(id: string, context: SizeTextContext): string {
+function describeTaskSizeWorkflow(id: string, context: SizeTextContext): string {
   const size = context.resolution?.sizes[id]?.effective
   const general = context.resolution?.effective
   const modes = size?.stepModes ?? general?.stepModes

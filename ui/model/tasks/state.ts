@@ -43,7 +43,7 @@ export interface TasksState {
   settingsProjectId: string | null
   summaries?: Record<string, TaskSummarySnapshot>
 }
-export function defaultTasksState(): TasksState {
+function defaultTasksState(): TasksState {
   return {
     statuses: [],
     byProject: {},

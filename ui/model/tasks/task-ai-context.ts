@@ -9,7 +9,7 @@ import { formatTaskRef } from './task-display.ts'
 
 type Known = Pick<TasksState, 'statuses' | 'byProject'>
 
-export function formatTaskForAiContext(
+function formatTaskForAiContext(
   task: Task,
   { byProject, statuses }: Known,
   sizes: readonly TaskSize[],

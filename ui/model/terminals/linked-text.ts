@@ -11,7 +11,7 @@ export type LinkedTextSegment =
   | { kind: 'link'; text: string; link: TerminalLink }
 
 /** Finds links in a text of several lines. Of two that overlap, the first one counts. */
-export function findTextLinks(text: string, cwd: string | null, options?: LinkOptions): TextLink[] {
+function findTextLinks(text: string, cwd: string | null, options?: LinkOptions): TextLink[] {
   const links: TextLink[] = []
   let lineStart = 0
   for (const line of text.split('\n')) {

@@ -94,7 +94,7 @@ export function parseFileReference(text: string): FileReference | null {
   return isPathLikeCandidate(candidate) ? { path: candidate, line: null, column: null } : null
 }
 
-export function toFileLink(
+function toFileLink(
   text: string,
   cwd: string | null,
   { allowLinelessRelative = false }: LinkOptions = {},

@@ -132,7 +132,7 @@ export function defaultAppData(): AppData {
   }
 }
 
-export function defaultProjectSetupState(): ProjectSetupState {
+function defaultProjectSetupState(): ProjectSetupState {
   return {
     open: false,
     projectId: null,

@@ -13,7 +13,7 @@ import { hasBoundPane } from '@shared/workspace/layout-tree.ts'
 import { knownIdOrNull } from '../app/lists.ts'
 import { DEFAULT_DASHBOARD_ICON } from './state.ts'
 
-export function isProjectTemplateDefault(value: unknown): value is ProjectTemplateDefault {
+function isProjectTemplateDefault(value: unknown): value is ProjectTemplateDefault {
   if (!isPlainRecord(value)) return false
   if (value.kind === 'none') return true
   return value.kind === 'template' && typeof value.templateId === 'string' && value.templateId !== ''

@@ -37,7 +37,7 @@ const fromBase64Url = (text: string) =>
 const toBytes = (text: string) => new TextEncoder().encode(text)
 
 /** Returns the names of the browser and the system. The person who accepts this device at the computer sees them. */
-export function describeClient(): RemoteClient {
+function describeClient(): RemoteClient {
   const find = (names: readonly (readonly [RegExp, string])[]) =>
     names.find(([sign]) => sign.test(navigator.userAgent))?.[1]
   const browser = find([

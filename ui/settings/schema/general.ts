@@ -15,7 +15,7 @@ import { cloneGlobalVariables, normalizeGlobalVariables } from '../values/global
 
 const section = 'general'
 
-export function normalizeUpdateSettings(raw: unknown): UpdateSettings {
+function normalizeUpdateSettings(raw: unknown): UpdateSettings {
   const { enabled, provider, url, owner, repo, checkIntervalHours } = isPlainRecord(raw) ? raw : {}
   return {
     enabled: enabled !== false,

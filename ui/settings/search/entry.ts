@@ -122,7 +122,7 @@ export function isSettingsEntryModified(entry: SettingsSearchEntry, settings: Ap
     readSettingsEntry(entry, getSettingsDefaults()),
   )
 }
-export function settingsEntryResetPatch(
+function settingsEntryResetPatch(
   { keys = [], reset }: SettingsSearchEntry,
   settings: AppSettings,
 ): Partial<AppSettings> {

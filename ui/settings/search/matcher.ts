@@ -42,7 +42,7 @@ export function foldSearchText(original: string): FoldedText {
   }
   return folded
 }
-export function settingsSearchTerms(query: string): string[] {
+function settingsSearchTerms(query: string): string[] {
   return foldSearchText(query.trim()).text.split(/\s+/).filter(Boolean)
 }
 

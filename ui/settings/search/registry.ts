@@ -14,7 +14,7 @@ import * as workspace from './tabs/workspace.ts'
 type Builder = (context: SettingsSearchContext) => SettingsSearchEntry[]
 
 /** The rows of each settings page. If several pages edit the same setting, the first row gives it its name. */
-export const settingsSearchEntryBuilders: Readonly<Record<string, Builder>> = {
+const settingsSearchEntryBuilders: Readonly<Record<string, Builder>> = {
   account: personal.accountEntries,
   'ai-usage': ai.aiUsageEntries,
   general: workspace.generalEntries,
@@ -47,7 +47,7 @@ export const settingsSearchEntryBuilders: Readonly<Record<string, Builder>> = {
 export function collectSettingsSearchEntries(context: SettingsSearchContext): SettingsSearchEntry[] {
   return Object.values(settingsSearchEntryBuilders).flatMap(build => build(context))
 }
-export function settingsSearchEntriesOfTabs(
+function settingsSearchEntriesOfTabs(
   tabs: readonly SettingsTab[],
   context: SettingsSearchContext,
 ): SettingsSearchEntry[] {

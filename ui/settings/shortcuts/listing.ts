@@ -115,7 +115,7 @@ export function findActionsWithBinding(
 }
 
 /** Returns the ids of all commands whose shortcuts conflict with this one. Errors come before warnings. */
-export function listConflictingActions(id: string, { errors, warnings }: ShortcutConflictReport): string[] {
+function listConflictingActions(id: string, { errors, warnings }: ShortcutConflictReport): string[] {
   return [...new Set([...(errors[id] ?? []), ...(warnings[id] ?? []).map(({ actionId }) => actionId)])]
 }
 export function describeShortcutConflicts(

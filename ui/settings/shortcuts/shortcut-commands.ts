@@ -22,7 +22,7 @@ export const shortcutCommands: readonly ShortcutCommand[] = commandTable.flatMap
   commands.map(command => ({ defaultBinding: '', ...place, ...command })),
 )
 
-export const shortcutCommandIds: readonly string[] = shortcutCommands.map(({ id }) => id)
+const shortcutCommandIds: readonly string[] = shortcutCommands.map(({ id }) => id)
 const commandsById: ReadonlyMap<string, ShortcutCommand> = new Map(
   shortcutCommands.map(command => [command.id, command]),
 )

@@ -61,7 +61,7 @@ export type ShortcutScopeName = keyof typeof shortcutScopes
 const IMPLICIT_ORDER: readonly string[] = ['pane', 'paneNavigation', 'workspace', 'global']
 const scopeOf = (name: string): ShortcutScopeDefinition => shortcutScopes[name as ShortcutScopeName]
 
-export function shortcutScopeAncestors(name: string): ReadonlySet<string> {
+function shortcutScopeAncestors(name: string): ReadonlySet<string> {
   const found = new Set<string>()
   const visit = (scope: string) => {
     const { kind, inPane, parents } = scopeOf(scope)

@@ -44,7 +44,7 @@ export function setTaskSettingsListField<T extends object>(
 }
 
 /** Counts how many values are set, including those of nested records. */
-export function countSettingValues(value: unknown): number {
+function countSettingValues(value: unknown): number {
   if (value === null || value === undefined) return 0
   if (!isPlainRecord(value)) return 1
   return Object.values(value).reduce<number>((sum, member) => sum + countSettingValues(member), 0)
@@ -61,7 +61,7 @@ export function countTaskSizeOverrides(
   }, countSettingValues(others))
 }
 
-export function hasTaskFieldOverrides(
+function hasTaskFieldOverrides(
   override: TaskProjectOverride,
   groups: readonly TaskSettingsFieldGroup[],
 ): boolean {

@@ -8,7 +8,7 @@ const perStep = <T>(make: (step: TaskWorkflowPhase) => T) =>
   Object.fromEntries(TASK_WORKFLOW_PHASES.map(step => [step, make(step)])) as Record<TaskWorkflowPhase, T>
 
 /** Returns the agent and model that all projects use for a step, unless they have their own. */
-export function globalStepAiChoice(settings: AppSettings, step: TaskWorkflowPhase): StepAi {
+function globalStepAiChoice(settings: AppSettings, step: TaskWorkflowPhase): StepAi {
   const purpose = `task${step[0]!.toUpperCase()}${step.slice(1)}`
   const own = (part: string) => (settings as unknown as Record<string, string | null>)[purpose + part] || null
   const pick = (part: string, fallback: string | null): TaskSettingValue => {

@@ -26,7 +26,7 @@ export interface AgentRegistrySlice {
  * The agents that the user will probably need next, each with its working folder: those chosen in the settings and those of open
  * threads.
  */
-export function listAgentProbeTargets(state: AppState): { agentId: string; cwd: string | undefined }[] {
+function listAgentProbeTargets(state: AppState): { agentId: string; cwd: string | undefined }[] {
   const { defaultAiProvider, aiTitleProvider, gitCommitMessageProvider } = state.settings
   const targets = new Map<string, string | undefined>()
   for (const id of [defaultAiProvider, aiTitleProvider, gitCommitMessageProvider])

@@ -34,7 +34,7 @@ export interface AiUsageOperations {
   toggleUsageDetails: () => void
 }
 
-export function createAiUsageArea(
+function createAiUsageArea(
   state: AppState,
   store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,
 ): StoreArea<AiUsageOperations> {

@@ -91,7 +91,7 @@ export function createThreadOpener(
 type Opener = { state: AppState } & Pick<ThreadOpener, 'openAiThreadFromHistory'> &
   Pick<PaneOpeners, 'openPane'> & { openRailThread: (threadId: string) => void }
 
-export async function openThreadPane(store: Opener, threadId: string): Promise<PaneAddress | null> {
+async function openThreadPane(store: Opener, threadId: string): Promise<PaneAddress | null> {
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) throw new Error('This thread is not known any more.')
   return store.openAiThreadFromHistory(entry)

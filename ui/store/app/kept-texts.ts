@@ -5,7 +5,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const SHOWN_LETTERS = 120
 
-export const hideText = (text: string): string => '•'.repeat(text.length)
+const hideText = (text: string): string => '•'.repeat(text.length)
 
 type Keeper = Pick<AppState, 'keptTexts'>
 const offers = new Map<string, { text: string; isSecret: boolean }>()

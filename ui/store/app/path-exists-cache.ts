@@ -63,7 +63,7 @@ export function forgetMissingPaths(): void {
     for (const [path, { exists }] of known) if (!exists) known.delete(path)
   tell()
 }
-export function clearPathExistsCache(): void {
+function clearPathExistsCache(): void {
   answers.clear()
   pending.clear()
 }

@@ -33,7 +33,7 @@ export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun
 type Fields = Record<string, unknown>
 
 /** Copies the content of `source` into `target` if both are of the same kind, because other code holds references to `target`. */
-export function assignStateInPlace(target: unknown, source: unknown): unknown {
+function assignStateInPlace(target: unknown, source: unknown): unknown {
   if (target instanceof Set && source instanceof Set) {
     target.clear()
     for (const member of source) target.add(member)

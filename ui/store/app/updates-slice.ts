@@ -29,7 +29,7 @@ const ACTIVITY_LABELS: Record<ActivityItem['kind'], string> = {
   automation: 'Automation',
 }
 
-export function applyUpdateStatus(update: UpdateState, status: UpdateStatus): void {
+function applyUpdateStatus(update: UpdateState, status: UpdateStatus): void {
   const { state, supported, message } = status
   Object.assign(update, {
     status: PAGE_STATUS[state] ?? (state as UpdateState['status']),
@@ -44,7 +44,7 @@ export function applyUpdateStatus(update: UpdateState, status: UpdateStatus): vo
     totalBytes: status.totalBytes ?? null,
   } satisfies Partial<UpdateState>)
 }
-export function listLiveStopLabels(items: readonly ActivityItem[]): string[] {
+function listLiveStopLabels(items: readonly ActivityItem[]): string[] {
   return items
     .filter(({ live, stop }) => live && stop)
     .map(({ kind, label }) => `${ACTIVITY_LABELS[kind]}: ${label}`)

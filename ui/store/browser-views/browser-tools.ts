@@ -32,7 +32,7 @@ export const clientToolSuccess = (
   output: unknown,
   content?: ClientToolResult['content'],
 ): ClientToolResult => ({ success: true, output, error: null, ...(content && { content }) })
-export const optionalStringArg = (input: Fields, name: string): string | undefined =>
+const optionalStringArg = (input: Fields, name: string): string | undefined =>
   typeof input[name] === 'string' && input[name] ? input[name] : undefined
 export function requiredStringArg(input: Fields, name: string): string {
   const value = optionalStringArg(input, name)

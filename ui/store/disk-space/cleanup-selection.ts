@@ -54,7 +54,7 @@ const toggleIn = (set: Set<string>, value: string) => {
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
 /** Selection of items for a cleanup. If an item can no longer be deleted, it is deselected. */
-export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskCleanupSelection {
+function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskCleanupSelection {
   const selected = reactive(new Set<string>())
   const external = reactive(new Set<string>())
   const commands = reactive(new Set<string>())

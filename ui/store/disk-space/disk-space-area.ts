@@ -13,7 +13,7 @@ import { createDiskSummarySlice, type DiskSummarySlice } from './disk-summary-sl
 export interface DiskSpaceOperations extends DiskSpaceSlice, DiskSummarySlice, DiskSpaceViewSlice {}
 
 /** The part of the store for disk space. It is created when that is first shown, and only if the person has enabled it. */
-export function createDiskSpaceArea(
+function createDiskSpaceArea(
   state: AppState,
   store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,
 ): StoreArea<DiskSpaceOperations> {

@@ -85,7 +85,7 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
 }
 
 /** Whether disk space is shown here. The person must have enabled it, and it isn't shown on a paired device. */
-export const isDiskSpaceOffered = ({ settings }: AppState): boolean =>
+const isDiskSpaceOffered = ({ settings }: AppState): boolean =>
   settings.diskSpaceUi && !isRemoteControlClient()
 
 export function createDiskSpaceSlice(

@@ -12,7 +12,7 @@ import type { Velmora } from '../store-slices.ts'
 export type ExtensionPaneReference = Pick<ExtensionBinding, 'extensionId' | 'paneId' | 'projectId'>
 export type ExtensionPaneStore = Pick<Velmora, 'openPane' | 'focusPane' | 'resolveUnresolvedPane'>
 
-export function findExtensionPane(
+function findExtensionPane(
   tabs: readonly WorkspaceTab[],
   { activeTabId, focusedPaneByTab }: Pick<AppState, 'activeTabId' | 'focusedPaneByTab'>,
   { extensionId, paneId, projectId }: ExtensionPaneReference,

@@ -45,7 +45,7 @@ export interface ExtensionsOperations {
 }
 
 /** The part of the store for extensions. It is created when they are first shown, and only if the person has enabled them. */
-export function createExtensionsArea(
+function createExtensionsArea(
   state: AppState,
   store: ExtensionPaneStore & Pick<Velmora, 'flushSettingsAutosave'>,
 ): StoreArea<ExtensionsOperations> {

@@ -32,7 +32,7 @@ export interface ExtensionsInbox {
   ) => Promise<void>
 }
 
-export function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbox> {
+function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbox> {
   const occurrences = shallowRef<readonly ExtensionInboxOccurrence[]>([])
   const rules = shallowRef<ExtensionRules>({})
   const error = ref('')

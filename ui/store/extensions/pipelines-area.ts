@@ -15,7 +15,7 @@ export interface PipelinesOperations {
 }
 
 /** Shows builds and deployments that extensions report. They are only loaded if the person has enabled their button. */
-export function createPipelinesArea(state: AppState): StoreArea<PipelinesOperations> {
+function createPipelinesArea(state: AppState): StoreArea<PipelinesOperations> {
   const enabled = computed(
     () => state.settings.pipelinesRail && state.settings.extensionsEnabled && !isRemoteControlClient(),
   )

@@ -18,7 +18,7 @@ export interface ForgesOperations
   loadCloneForgeAccounts: () => Promise<void>
 }
 
-export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
+function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
   const search = createRepositorySearch(state)
   const { handleGitHubAuthChanged, ...github } = createGitHubSignIn(state, search.clearGitCloneResults)
   const accounts = createForgeAccountsStore(state)

@@ -120,7 +120,7 @@ test.each([
   }
 })
 
-test('a push counts the commits made just before it and names its remote, and a fetch names unpublished branches', async () => {
+test('a push tells what its remote lacked, and a fetch names unpublished branches', async () => {
   const backend = new FakeBackend()
   backend.addProject('/pub')
   const store = await backend.openPage()
@@ -133,16 +133,22 @@ test('a push counts the commits made just before it and names its remote, and a 
   backend.answers.get_git_repo_snapshot = () => snapshot
   await store.refreshGitProject('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'c' }, recentCommits: commits('c', 'b', 'a') }
-  backend.answers.push_git_repository = () => snapshot
+  // The fork lacked more commits than the upstream.
+  backend.answers.push_git_repository = () => ({ ...snapshot, pushed: 3 })
   toasts.value = []
   await push('id:/pub')
   expect(toasts.value[0]).toMatchObject({
     title: 'Pushed to fork',
     description: '3 commits pushed from taps.',
   })
-  snapshot = { summary: { ...summary, ahead: 0, headSha: 'd' }, recentCommits: commits('d', 'c', 'b') }
+  // The upstream still lacks commits, but the fork has them all.
+  backend.answers.get_git_push_remote = () => 'mine'
+  backend.answers.push_git_repository = () => ({ ...snapshot, pushed: 0 })
   await push('id:/pub')
-  expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
+  expect(toasts.value.at(-1)).toMatchObject({
+    title: 'Nothing to push',
+    description: '/pub is already in sync with mine.',
+  })
 
   // Another commit was being made when the person pressed sync.
   backend.answers.sync_git_repository = () => ({ ...snapshot, pushed: 1 })

@@ -95,7 +95,7 @@ export interface RepositoryReads {
 }
 
 /** Returns the previous object if both have the same content, so that nothing is rendered again. */
-export function keepIfUnchanged<T>(previous: T, next: T): T {
+function keepIfUnchanged<T>(previous: T, next: T): T {
   return previous && JSON.stringify(previous) === JSON.stringify(next) ? toRaw(previous) : next
 }
 

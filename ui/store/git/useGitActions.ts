@@ -68,8 +68,9 @@ type RemoteEnd =
   | { kind: 'conflicts'; operation: GitOperation }
   | { kind: 'failed'; failure: Failure }
 /** How the result of a command is told. */
+type Nothing = Told & { actions?: Toast['actions'] }
 interface RemoteTexts extends ExchangeHow {
-  nothing: Told & { actions?: Toast['actions'] }
+  nothing: Nothing | (() => Promise<Nothing>)
   done: (
     before: GitRepoSummary | undefined,
     after: GitRepoSummary | undefined,
@@ -351,13 +352,14 @@ export function useGitActions(): GitActions {
     const { before } = sent
     const after = summaryOf(checkout)
     const done = await texts.done(before, after, sent)
+    const nothing = typeof texts.nothing === 'function' ? await texts.nothing() : texts.nothing
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
-      : texts.nothing
+      : nothing
     // A push changes no files. Files that changed at the same time aren't its result.
     const hasNewFiles = (takesIn || !sends) && hasMoved(before, after)
     const description = hasNewFiles ? addAgentAtWork(projectId, told, worktreePath) : told
-    const next = done ? texts.actions?.() : texts.nothing.actions
+    const next = done ? texts.actions?.() : nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null || isByItself
   }
@@ -374,23 +376,19 @@ export function useGitActions(): GitActions {
     else tellLatest(path, 'error', icon, failed, message, toActions(remedies), failure)
   }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
+  const countPushed = (outcome: Sent['outcome']) => (outcome?.status === 'done' && outcome.value?.pushed) || 0
   const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
     summary?.upstream?.split('/')[0] ?? 'origin'
   /** Whether the push has published a renamed branch under its new name. Not if another branch is checked out by now. */
   const isPublishedAnew = (before?: GitRepoSummary, after?: GitRepoSummary) =>
     !!before?.upstream && after?.branch === before.branch && after.upstream !== before.upstream
   const branchOf = (summary?: GitRepoSummary) => (summary?.branch ? branchLabel(summary.branch) : 'HEAD')
-  /** Counts the commits that were pushed. Commits made just before the push are included, those made after it aren't. */
-  function countPushed(checkout: Checkout, before: GitRepoSummary): number {
-    const { projectId, worktreePath } = checkout
-    const summary = summaryOf(checkout)
-    const { recentCommits = [] } = (!worktreePath && store.getGitRepoSnapshot(projectId)) || {}
-    if (summary?.branch !== before.branch) return before.ahead
-    const late = recentCommits.findIndex(({ sha }) => sha === before.headSha)
-    return Math.max(before.ahead, before.ahead + late - (summary?.ahead ?? 0))
-  }
-
   /** Names the remote of a push, which may differ from the upstream, as with a fork. */
+  async function pushRemoteOf(cwd: string, before?: GitRepoSummary, after?: GitRepoSummary): Promise<string> {
+    const branch = (before ?? after)?.branch
+    const remote = branch && (await invokeBackend('get_git_push_remote', { cwd, branch }).catch(() => null))
+    return remote || remoteOf(after)
+  }
   async function describePushed(
     cwd: string,
     before: GitRepoSummary | undefined,
@@ -402,9 +400,7 @@ export function useGitActions(): GitActions {
         title: before.pullRequestPush === 'fork' ? 'Pushed to fork' : 'Pushed',
         description: `The pull request has all commits of ${branchOf(before)}.`,
       }
-    const branch = (before ?? after)?.branch
-    const remote = branch && (await invokeBackend('get_git_push_remote', { cwd, branch }).catch(() => null))
-    return { title: `Pushed to ${remote || remoteOf(after)}`, description }
+    return { title: `Pushed to ${await pushRemoteOf(cwd, before, after)}`, description }
   }
 
   function push(projectId: string, how: ExchangeHow = {}): Promise<boolean> {
@@ -415,13 +411,13 @@ export function useGitActions(): GitActions {
     return runRemote(checkout, PUSH, {
       ...how,
       branch,
-      nothing: {
+      nothing: async () => ({
         title: 'Nothing to push',
-        description: `${nameOf(checkout)} is already in sync with ${remoteOf(summaryOf(checkout))}.`,
-      },
-      done(before, after) {
+        description: `${nameOf(checkout)} is already in sync with ${await pushRemoteOf(path, summaryOf(checkout))}.`,
+      }),
+      done(before, after, { outcome }) {
         if (before?.pullRequestPush) return describePushed(path, before, after, '')
-        const count = before ? countPushed(checkout, before) : 0
+        const count = countPushed(outcome)
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
         // The message uses the branch's full name, which others see at the remote.
@@ -499,7 +495,7 @@ export function useGitActions(): GitActions {
         done(before, after, { isAfterCommit, outcome }) {
           const { behind = 0 } = before ?? {}
           const isMoved = hasMoved(before, after)
-          const pushed = (outcome?.status === 'done' && outcome.value?.pushed) || 0
+          const pushed = countPushed(outcome)
           const isNew = isPublishedAnew(before, after)
           const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
           const left = isNew ? `.${describeLeftBehind(before?.upstream, branches)}` : ''

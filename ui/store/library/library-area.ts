@@ -30,7 +30,7 @@ export interface LibraryOperations {
   onLibraryArtifactsChanged: (listener: Listener) => void
 }
 
-export function createLibraryArea(state: AppState): StoreArea<LibraryOperations> {
+function createLibraryArea(state: AppState): StoreArea<LibraryOperations> {
   const listeners = new Set<Listener>()
   async function ask<T>(neutral: T, work: () => Promise<T>, rethrow = false): Promise<T> {
     if (!hasBackend()) return neutral

@@ -49,7 +49,7 @@ const keyOf = ({ id }: AnyEntry) => [getBackendGenerationKey(state), 'library', 
 export function libraryResourceId(scope: ArtifactScope, family: string): string {
   return JSON.stringify([family, scope.kind, scope.kind === 'project' ? scope.projectId : null])
 }
-export function matchesLibraryScope(scope: ArtifactScope, projectId: string | null): boolean {
+function matchesLibraryScope(scope: ArtifactScope, projectId: string | null): boolean {
   if (scope.kind === 'project') return projectId === scope.projectId
   return scope.kind === 'all' || projectId === null || !state.data.projects.some(({ id }) => id === projectId)
 }

@@ -14,7 +14,7 @@ export interface EncodedImage {
   size: number
 }
 /** Converts an image to PNG, the only format that the library stores. */
-export async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
+async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
   const bitmap = await createImageBitmap(blob)
   const { width, height } = bitmap
   try {

@@ -55,7 +55,7 @@ interface Options {
   storage?: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
 
-export function createMobileNavigation({
+function createMobileNavigation({
   tabs,
   closePane,
   storage = globalThis.localStorage,

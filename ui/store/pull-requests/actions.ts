@@ -12,7 +12,7 @@ import type { PullRequestStoreContext } from './store-context.ts'
  * Time after which a forge is asked again whether a pull request can be merged, in milliseconds. The forge needs some time to
  * compute that.
  */
-export const MERGEABILITY_RECHECK_DELAY_MS = 3000
+const MERGEABILITY_RECHECK_DELAY_MS = 3000
 
 export interface PullRequestActionReads extends PullRequestActionReadOperations {
   /**

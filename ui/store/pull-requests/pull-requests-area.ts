@@ -24,7 +24,7 @@ import { createPullRequestUpdates } from './updates.ts'
 import { createPullRequestViewedFiles } from './viewed-files.ts'
 import { createPullRequestWrites } from './writes.ts'
 
-export function createPullRequestsArea(
+function createPullRequestsArea(
   state: AppState,
   store: PullRequestCreationStore,
 ): StoreArea<PullRequestsOperations> {

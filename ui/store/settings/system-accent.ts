@@ -14,7 +14,7 @@ export interface KitColors {
 }
 
 /** Returns CSS variables for shades of the color. Null if the color is invalid. */
-export function buildPrimaryColorCss(hex: string): string | null {
+function buildPrimaryColorCss(hex: string): string | null {
   const palette = buildPaletteFromHex(hex)
   if (!palette) return null
   const steps = Object.entries(palette).map(([step, color]) => `--ui-color-primary-${step}: ${color};`)

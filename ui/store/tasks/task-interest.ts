@@ -2,7 +2,7 @@ import { updateBackendInterest } from '@/platform/backend-bridge.ts'
 
 const counts = new Map<string, number>()
 
-export function listTaskInterestProjects(): string[] {
+function listTaskInterestProjects(): string[] {
   return [...counts.keys()].toSorted()
 }
 let told: Promise<void> = Promise.resolve()

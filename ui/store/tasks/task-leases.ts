@@ -18,7 +18,7 @@ export interface TaskLeaseRegistry {
   clear: () => void
 }
 
-export function createTaskLeaseRegistry(): TaskLeaseRegistry {
+function createTaskLeaseRegistry(): TaskLeaseRegistry {
   const leases = new Map<string, number>()
   const live = new Map<string, number>()
   const dirty = new Set<string>()

@@ -51,8 +51,7 @@ export interface TerminalViewBinding {
 const unsent = new Map<string, string>()
 
 let counter = 0
-export const newTerminalViewId = (paneId: string): string =>
-  `${paneId}:view:${Date.now().toString(36)}:${++counter}`
+const newTerminalViewId = (paneId: string): string => `${paneId}:view:${Date.now().toString(36)}:${++counter}`
 
 export function bindTerminalView(options: TerminalViewOptions): TerminalViewBinding {
   const { paneId, onError, onState } = options

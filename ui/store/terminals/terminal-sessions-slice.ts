@@ -43,7 +43,7 @@ export interface TerminalSessionsSlice {
 type Command = 'start_terminal_panes' | 'restart_terminal_panes' | 'stop_terminal_panes'
 
 /** Whether `next` is older than the stored state. States can only be compared within the same session. */
-export function isStaleTerminalPaneState(next: TerminalPaneState, held: TerminalPaneState): boolean {
+function isStaleTerminalPaneState(next: TerminalPaneState, held: TerminalPaneState): boolean {
   if (next.key !== held.key || next.sessionId !== held.sessionId) return false
   return next.epoch < held.epoch || (next.epoch === held.epoch && next.stateSeq <= held.stateSeq)
 }

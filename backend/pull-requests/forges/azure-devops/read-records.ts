@@ -157,7 +157,7 @@ export function readStatusChecks(records: readonly StatusRecord[]): CheckRun[] {
 }
 
 /** Joins the ids of a thread and a comment, because a comment's own id is unique only within its thread. */
-export const toCommentId = (thread: number, comment: number) => `${thread}-${comment}`
+const toCommentId = (thread: number, comment: number) => `${thread}-${comment}`
 export function readCommentId(id: string | number): { thread: string; comment: string } {
   const [thread = '', comment = '1'] = String(id).split('-')
   return { thread, comment }

@@ -14,7 +14,7 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']
 
 /** Returns the command that installs the packages needed by a group of scripts. Null if it isn't known. */
-export function getInstallCommand({ sourceType, packageManager, scripts }: ScriptGroup): string | null {
+function getInstallCommand({ sourceType, packageManager, scripts }: ScriptGroup): string | null {
   if (sourceType === 'cargo') return 'cargo fetch'
   if (sourceType !== 'node') return null
   const programOf = ({ command }: ProjectScript) => command.split(' ')[0]!

@@ -4,7 +4,7 @@ import { emojiUsage, recordEmojiUse } from '../Context/emoji-usage.ts'
 import { createSuggestionExtension } from './suggestion-menu.ts'
 
 const MAX_SHOWN = 8
-export const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
+const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
 
 export function isInCodeContext(textBefore: string): boolean {
   const fences = textBefore.match(/^```[^`\n]*$/gm) ?? []

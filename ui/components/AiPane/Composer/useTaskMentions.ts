@@ -46,7 +46,7 @@ export function meansTask({ number, title }: Task, query: string): boolean {
 }
 
 /** Projects whose tasks can be mentioned: the thread's own, or all for the assistant. */
-export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonly Project[]> {
+function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonly Project[]> {
   const { getProjectForCwd, state } = useVelmora()
   return computed(() => {
     if (!canReadTasks(state.settings)) return []

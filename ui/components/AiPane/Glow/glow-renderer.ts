@@ -23,7 +23,7 @@ function glowFrameRate(animating: number): number {
 const UNSEEN = '[inert], [aria-hidden="true"]'
 
 /** Draws all glows of the page with one WebGL program, and only those that are visible. */
-export function createGlowRenderer(): (request: GlowRegistration) => () => void {
+function createGlowRenderer(): (request: GlowRegistration) => () => void {
   const glows = new Set<Glow>()
   const offscreen = document.createElement('canvas')
   const started = performance.now()

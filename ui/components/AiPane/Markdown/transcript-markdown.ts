@@ -99,7 +99,7 @@ function linkFileTargets(root: Element, roots: readonly string[]): string[] {
   return checks
 }
 
-export function requestPathChecks(paths: readonly string[], roots: readonly string[]): void {
+function requestPathChecks(paths: readonly string[], roots: readonly string[]): void {
   if (paths.length) for (const root of roots) void checkPathsExist(root, paths)
 }
 

@@ -12,7 +12,7 @@ function partSignature(part: UiMessagePart): string {
   return `${part.type}:${fields.state ?? ''}:${size}`
 }
 /** Describes the end of a transcript in a short text, which changes whenever the end does. */
-export function transcriptContentSignature(
+function transcriptContentSignature(
   messages: readonly UiMessage[],
   status: AiSessionStatus,
   hasError: boolean,

@@ -15,7 +15,7 @@ export interface TurnTocEntry {
   timestampMs: number | null
   stats: TurnCompletionStats | null
 }
-export function buildTurnToc(messages: readonly UiMessage[]): TurnTocEntry[] {
+function buildTurnToc(messages: readonly UiMessage[]): TurnTocEntry[] {
   const entries: TurnTocEntry[] = []
   for (const { id, metadata, role } of messages) {
     const last = entries.at(-1)

@@ -17,7 +17,7 @@ function focusInstead(event: KeyboardEvent, element: HTMLElement | undefined): v
   element.focus()
 }
 
-export function handleRovingKeydown(
+function handleRovingKeydown(
   event: KeyboardEvent,
   container: HTMLElement | null,
   selector: string,

@@ -12,7 +12,7 @@ interface Viewer {
 
 /** Keeps the commented line visible while a comment is being written: a newer commit may fold or remove the line. */
 export function useCommentPlace(source: {
-  actions: Pick<PullRequestReviewInput, 'anchor' | 'anchorAtLine' | 'clearAnchor' | 'composerBody'>
+  actions: Pick<PullRequestReviewInput, 'anchor' | 'anchorAtLine' | 'composerBody'>
   headSha: () => string | null
   files: () => readonly DiffFile[]
   /** Key of the file whose diff contains the line; null if the line is gone. */
@@ -43,13 +43,7 @@ export function useCommentPlace(source: {
   })
   useDiffLineCommentClicks({
     root: diffArea,
-    anchorAtLine(click) {
-      // If a newer commit has removed the commented line, a click on another line moves the text there.
-      const text = lostLocation.value === null ? '' : composerBody.value
-      if (text) actions.clearAnchor()
-      actions.anchorAtLine(click)
-      if (text) composerBody.value = text
-    },
+    anchorAtLine: click => actions.anchorAtLine(click, lostLocation.value !== null),
   })
   return { lostLocation }
 }

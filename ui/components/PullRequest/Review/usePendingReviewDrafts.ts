@@ -4,6 +4,7 @@ import { computed, type ComputedRef } from 'vue'
 import {
   draftCommentKey,
   draftLocation,
+  isSameDraft,
   isSameDraftLine,
   moveDrafts,
   REVIEW_COMMENTS,
@@ -108,10 +109,10 @@ export function usePendingReviewDrafts(source: {
       return () => change(now => now.filter(isOther(dropped)))
     },
     discardDraft(comment) {
-      const removed = drafts.value.filter(draft => isSameDraftLine(draft, comment))
+      const removed = drafts.value.filter(draft => isSameDraft(draft, comment))
       if (!removed.length) return
       const change = captureChange()
-      change(now => now.filter(draft => !isSameDraftLine(draft, comment)))
+      change(now => now.filter(draft => !isSameDraft(draft, comment)))
       showUndoToast({
         title: 'Comment discarded',
         description: draftLocation(comment),
@@ -129,7 +130,7 @@ export function usePendingReviewDrafts(source: {
       captureChange()(now =>
         now.map(draft => {
           const { isOvertaken: _, ...confirmed } = draft
-          return isSameDraftLine(draft, comment) ? { ...confirmed, headSha: head } : draft
+          return isSameDraft(draft, comment) ? { ...confirmed, headSha: head } : draft
         }),
       )
     },

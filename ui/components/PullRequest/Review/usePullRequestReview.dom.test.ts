@@ -24,12 +24,18 @@ const request = (...sent: unknown[]) =>
     }),
   )
 const renamed = new Map<string, string>()
+/** The line that is left where the commented ones were deleted, if they were. */
+const nearest = { line: null as number | null }
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
     // Between any two commits, five lines were added at the top, and line 1 was changed.
     findPullRequestLines: async (_: string, _number: number, { lines, path }: WantedLines) =>
-      lines.map(line => ({ path: renamed.get(path) ?? path, line: line + 5, isChanged: line === 1 })),
+      lines.map(line => ({
+        path: renamed.get(path) ?? path,
+        line: nearest.line ?? line + 5,
+        isChanged: line === 1 || nearest.line !== null,
+      })),
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -208,7 +214,7 @@ test('a review isn’t sent until comments of an older commit are discarded or c
 test('pending comments move with their lines, and those whose lines were changed wait to be confirmed', async () => {
   const { addToReview, drafts, discardDraft, editDraft, actions, reanchorDraft, staleDrafts } = open()
   for (const line of [1, 2, 7]) addToReview(comment(line, `at ${line}`))
-  await editDraft(comment(7, ''))
+  await editDraft(comment(7, 'at 7'))
   headSha.value = 'b2'
   const places = () => drafts.value.map(({ line, body }) => `${line} ${body}`)
   // A comment that is being edited stays at its line. So does the one that would otherwise move to the same line.
@@ -220,11 +226,51 @@ test('pending comments move with their lines, and those whose lines were changed
   reanchorDraft(staleDrafts.value[0]!)
   expect([places()[0], staleDrafts.value]).toEqual(['6 at 1', []])
 
+  // Newer commits may move several comments to one line, where each is still its own.
+  drafts.value.forEach(discardDraft)
+  for (const line of [2, 3]) addToReview(comment(line, `at ${line}`))
+  nearest.line = 4
+  headSha.value = 'd4'
+  await expect.poll(places).toEqual(['4 at 2', '4 at 3'])
+  discardDraft(drafts.value[1]!)
+  expect(places()).toEqual(['4 at 2'])
+  nearest.line = null
+
   // Only the line in the middle of this comment was changed.
   drafts.value.forEach(discardDraft)
   addToReview({ ...comment(2, 'long'), startLine: 0, startSide: 'RIGHT' })
   headSha.value = 'c3'
   await expect.poll(() => drafts.value).toMatchObject([{ startLine: 5, line: 7, isOvertaken: true }])
+})
+
+test('a pending comment whose line was changed moves to a chosen line or into the summary', async () => {
+  const { actions, addToReview, drafts, movedDraft, moveDraft, moveToSummary, reviewBody, submitReview } =
+    open()
+  addToReview(comment(1, 'one'))
+  addToReview(comment(2, 'two'))
+  headSha.value = 'b2'
+  await expect.poll(() => drafts.value).toMatchObject([{ line: 6, isOvertaken: true }, { line: 7 }])
+  actions.anchorAtLine(click)
+  actions.composerBody.value = 'Another thought'
+  moveDraft(drafts.value[0]!)
+  actions.anchorAtLine({ ...click, line: 9 })
+  expect(drafts.value.map(({ line, body }) => [line, body])).toEqual([
+    [7, 'two'],
+    [9, 'one'],
+  ])
+  // The next "+" starts a comment again, and the unfinished one has stayed.
+  expect([movedDraft.value, actions.anchor.value?.line, actions.composerBody.value]).toEqual([
+    null,
+    3,
+    'Another thought',
+  ])
+  actions.clearAnchor()
+
+  reviewBody.value = 'Fine'
+  moveToSummary(drafts.value[0]!)
+  expect(reviewBody.value).toBe('Fine\n\n`a.ts`: two')
+  void submitReview('comment', reviewBody.value)
+  expect(requests[0]!.sent).toMatchObject(['p', 'ann/shop#1', { comments: [{ line: 9, body: 'one' }] }])
 })
 
 test('a pending comment follows its renamed file, so that the review can be sent', async () => {

@@ -1,8 +1,16 @@
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
+import { computed, type ComputedRef, ref } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
-import { discardedReviewDescription, isSameDraftLine } from '@/model/pull-requests/review/review-drafts.ts'
+import {
+  asSummary,
+  discardedReviewDescription,
+  draftCommentKey,
+  draftLocation,
+  isSameDraft,
+  type ReviewDraftComment,
+} from '@/model/pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { announce } from '@/platform/announcer.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
@@ -25,6 +33,12 @@ export interface PullRequestReview
     Pick<ReviewSubmissionControls, 'reviewBody' | 'submitVerdict'> {
   actions: PullRequestReviewInput
   addToReview: (comment: ReviewLineComment) => void
+  /** The pending comment that moves to the next line on which the person presses "+". */
+  movedDraft: ComputedRef<ReviewDraftComment | null>
+  /** Lets the person choose another place for a pending comment. Null ends that. */
+  moveDraft: (draft: ReviewDraftComment | null) => void
+  /** Moves a comment that belongs to no line into the review's summary. */
+  moveToSummary: (draft: ReviewDraftComment) => void
   /** Opens a draft at its line for editing. The draft keeps its earlier text until the edit is added. */
   editDraft: (draft: ReviewLineComment) => Promise<void>
   discardReview: () => boolean
@@ -32,7 +46,7 @@ export interface PullRequestReview
 }
 
 export function usePullRequestReview(
-  source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop'> & {
+  source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop' | 'moveHere'> & {
     pane: () => LayoutLeaf
     /** Whether the forge has answered. Until then, the diff may be an older one from the cache. */
     isLoaded: () => boolean
@@ -44,18 +58,29 @@ export function usePullRequestReview(
     ...source,
     captureAdd: () => pending.captureAdd(),
     captureDrop: draft => pending.captureDrop(draft),
+    moveHere(anchor) {
+      const { value: draft } = movedDraft
+      if (!draft) return false
+      pending.captureAdd()({ ...anchor, body: draft.body }, draft)
+      announce(`The comment is at ${draftLocation(anchor)} now.`)
+      return true
+    },
   })
   const subject = () => {
     const id = pullId()
     return id ? pullRequestKey(projectId() ?? '', id) : ''
   }
   const pending = usePendingReviewDrafts({ pane, headSha, pullRequest: subject })
+  const movedKey = ref<string | null>(null)
+  const movedDraft = computed(
+    () => pending.drafts.value.find(draft => draftCommentKey(draft) === movedKey.value) ?? null,
+  )
   useFollowedDrafts({
     pending,
     headSha,
     isHeld: draft => {
-      const corrected = actions.corrected.value
-      return actions.submitting.value || (!!corrected && isSameDraftLine(corrected, draft))
+      const inHand = [actions.corrected.value, movedDraft.value]
+      return actions.submitting.value || inHand.some(held => held && isSameDraft(held, draft))
     },
     followLines: actions.followLines,
   })
@@ -92,9 +117,16 @@ export function usePullRequestReview(
       actions.clearAnchor()
       announce('The comment waits for your review.')
     },
+    movedDraft,
+    moveDraft: draft => (movedKey.value = draft && draftCommentKey(draft)),
+    moveToSummary(draft) {
+      reviewBody.value = [reviewBody.value.trim(), asSummary(draft)].filter(Boolean).join('\n\n')
+      pending.captureDrop(draft)()
+      announce('The comment is in the summary of your review now.')
+    },
     async editDraft(draft) {
       if ((await actions.settleComment()) === false) return
-      const waiting = pending.drafts.value.find(other => isSameDraftLine(other, draft))
+      const waiting = pending.drafts.value.find(other => isSameDraft(other, draft))
       if (waiting) actions.writeOn(waiting)
     },
     discardReview() {

@@ -59,6 +59,8 @@ export interface ReviewInputSource {
   forgeName: () => string
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
   captureDrop: (draft: ReviewDraftComment) => () => void
+  /** Moves a pending comment to these lines, if the person is choosing a place for one. Returns false otherwise. */
+  moveHere: (anchor: ReviewAnchor) => boolean
 }
 /**
  * Comments, replies and reviews written in a pull request's diff. Functions that send something resolve to whether it was sent.
@@ -80,7 +82,11 @@ export interface PullRequestReviewInput {
   submitting: ComputedRef<boolean>
   posting: ComputedRef<boolean>
   anchorFromSelection: () => void
-  anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
+  /** With `isLost`, the line of the unfinished comment is gone, so its text goes along to this one. */
+  anchorAtLine: (
+    click: { path: string; side: DiffSide; line: number; extend: boolean },
+    isLost?: boolean,
+  ) => void
   writeOn: (comment: ReviewDraftComment) => void
   clearAnchor: () => void
   cancelComment: () => void
@@ -275,6 +281,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     return null
   }
   async function setAnchor(anchor: ReviewAnchor, body: string): Promise<void> {
+    if (source.moveHere(anchor)) return
     const draft = composer.value.value
     const before = draft.anchor
     const isSame = before && draftLocation(before) === draftLocation(anchor) && before.side === anchor.side
@@ -324,11 +331,10 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
           '',
         )
     },
-    anchorAtLine: click =>
-      void setAnchor(
-        extendReviewAnchor(composer.value.value.anchor, click),
-        click.extend ? composer.value.value.body : '',
-      ),
+    anchorAtLine(click, isLost = false) {
+      const { anchor, body } = composer.value.value
+      void setAnchor(extendReviewAnchor(isLost ? null : anchor, click), isLost || click.extend ? body : '')
+    },
     writeOn(corrects) {
       const { path, side, line, startLine, startSide, body } = corrects
       const anchor = { path, side, line, ...(startLine && { startLine, startSide }) }

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, ref } from 'vue'
 
-export function sameMembers(a: readonly string[], b: readonly string[]): boolean {
+function sameMembers(a: readonly string[], b: readonly string[]): boolean {
   return a.length === b.length && b.every(member => a.includes(member))
 }
 

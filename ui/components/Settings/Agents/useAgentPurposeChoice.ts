@@ -22,7 +22,7 @@ const DEFAULT_SPEED_TIERS = [
   { label: 'Standard', value: STANDARD_SPEED },
   { label: 'Fast', value: 'fast' },
 ]
-export const EFFORT_CHOICES = AI_EFFORT_LEVELS.map(({ label, value }) => ({ label, value: value as string }))
+const EFFORT_CHOICES = AI_EFFORT_LEVELS.map(({ label, value }) => ({ label, value: value as string }))
 
 export interface ChoiceItem {
   label: string

@@ -61,7 +61,7 @@ export function provideTaskActionAccess({
   provide(ACCESS, provided)
   return provided
 }
-export const useProvidedTaskActionAccess = (): TaskActionAccess | null => inject(ACCESS, null)
+const useProvidedTaskActionAccess = (): TaskActionAccess | null => inject(ACCESS, null)
 
 export function useTaskActionAccess(source: () => TaskSettingsSource | null): TaskActionAccess {
   const store = useVelmora()

@@ -21,7 +21,7 @@ interface SelectionOptions {
   cwd: () => string
 }
 
-export function terminalSelectionLocator(
+function terminalSelectionLocator(
   { start, end }: IBufferRange,
   { runtimeKey, sourceLabel }: { runtimeKey: string | null; sourceLabel: string },
 ): ContextLocator {

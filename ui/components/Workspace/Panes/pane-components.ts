@@ -11,7 +11,7 @@ const loadScriptPane: Loader = () => import('./ScriptPane.vue')
  * The component for each kind of pane. It is loaded when such a pane is first shown. If a pane changes to a kind with the same
  * component, its instance is kept.
  */
-export const paneComponents: { readonly [K in PaneBindingKind]: Loader } = {
+const paneComponents: { readonly [K in PaneBindingKind]: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,

@@ -2,15 +2,7 @@ import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-opti
 import { modelSelectOptions } from './models.ts'
 
 /** Reasoning levels that some agents list as separate models, such as "gpt-5/high". */
-export const REASONING_VARIANTS: readonly string[] = [
-  'none',
-  'minimal',
-  'low',
-  'medium',
-  'high',
-  'xhigh',
-  'max',
-]
+const REASONING_VARIANTS: readonly string[] = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max']
 
 export interface ModelEntry {
   /** The value that selects the model in the agent's options. */
@@ -40,7 +32,7 @@ export interface ModelPaletteRow {
   entry: ModelEntry
 }
 
-export function parseProviderModelValue(
+function parseProviderModelValue(
   value: string,
 ): { provider: string; modelId: string; variant: string | null } | null {
   const parts = value.split('/')
@@ -52,10 +44,7 @@ export function parseProviderModelValue(
 }
 
 /** Splits "OpenAI/GPT-5 (high)" into provider and name. The reasoning level is cut off. */
-export function splitProviderLabel(
-  text: string,
-  variant: string | null,
-): { label: string | null; name: string } {
+function splitProviderLabel(text: string, variant: string | null): { label: string | null; name: string } {
   const slash = text.indexOf('/')
   const label = slash > 0 ? text.slice(0, slash).trim() : null
   const name = slash > 0 ? text.slice(slash + 1).trim() : text

@@ -58,7 +58,7 @@ function isScattered(characters: string, text: string): boolean {
   return [...characters].every(character => (at = text.indexOf(character, at + 1)) >= 0)
 }
 /** Matches at the start of a word score highest, then those near the start of the text. Both texts must be in lower case. */
-export function tokenMatchScore(token: string, searchText: string, modelId: string): number | null {
+function tokenMatchScore(token: string, searchText: string, modelId: string): number | null {
   let best: number | null = null
   for (let at = searchText.indexOf(token); at >= 0; at = searchText.indexOf(token, at + 1)) {
     const beginsWord = at === 0 || /[\s/\-_.:]/.test(searchText[at - 1]!)
@@ -77,7 +77,7 @@ export function queryMatchScore(query: string, searchText: string, modelId: stri
   }
   return sum
 }
-export function modelRowSearchText({ agentId, agentLabel, entry, name }: ModelPaletteRow): string {
+function modelRowSearchText({ agentId, agentLabel, entry, name }: ModelPaletteRow): string {
   const path = `${entry.provider ?? ''}/${entry.modelId}`
   return `${agentLabel} ${agentId} ${path} ${name} ${entry.providerLabel ?? ''}`
 }
@@ -87,10 +87,7 @@ const nameScore = ({ agentId, agentLabel }: ModelPaletteGroup, query: string): n
 
 const byScore = (a: { score: number }, b: { score: number }) => b.score - a.score
 /** The best matches come first. An agent without models matches by its name, so that its error or loading status can be seen. */
-export function filterModelPaletteGroups(
-  groups: readonly ModelPaletteGroup[],
-  query: string,
-): ModelPaletteGroup[] {
+function filterModelPaletteGroups(groups: readonly ModelPaletteGroup[], query: string): ModelPaletteGroup[] {
   const wanted = query.trim()
   if (!wanted) return [...groups]
   const found = groups.flatMap(group => {
@@ -106,7 +103,7 @@ export function filterModelPaletteGroups(
   return found.toSorted(byScore).map(({ group }) => group)
 }
 
-export function pinnedModelRows(
+function pinnedModelRows(
   groups: readonly ModelPaletteGroup[],
   values: ValuesByAgent,
   leaveOut: ReadonlySet<string> = new Set(),

@@ -7,7 +7,7 @@ import {
 
 type ConfigOptions = readonly AgentConfigOption[] | null | undefined
 
-export const DEFAULT_CONTEXT_TOKENS = { normal: 200_000, extended: 1_000_000 }
+const DEFAULT_CONTEXT_TOKENS = { normal: 200_000, extended: 1_000_000 }
 
 export function selectOptionsOf(configOptions: ConfigOptions, category: string): AgentSelectOption[] {
   return listSelectOptions(configOptions?.find(option => option.category === category))

@@ -15,7 +15,7 @@ export function isAutoAcceptPermissionMode(
 ): boolean {
   return option ? (option.autoAcceptPermissionMode ?? isFullAccessModeValue(option.value)) : false
 }
-export function isHiddenPermissionMode(option: AgentSelectOption): boolean {
+function isHiddenPermissionMode(option: AgentSelectOption): boolean {
   return option.hiddenPermissionMode ?? NO_PERMISSION_LEVELS.includes(option.value)
 }
 export function visiblePermissionModes(options: readonly AgentSelectOption[]): AgentSelectOption[] {
@@ -58,7 +58,7 @@ export function nextPermissionMode(
   const at = modes.indexOf(current ?? null)
   return at < 0 ? null : modes[(at + 1) % modes.length]
 }
-export function isPermissionModeOffered(configOptions: ConfigOptions, mode: string | null): boolean {
+function isPermissionModeOffered(configOptions: ConfigOptions, mode: string | null): boolean {
   return (
     [null, ASKS_FIRST].includes(mode) ||
     permissionModeOptions(configOptions).some(({ value }) => value === mode)

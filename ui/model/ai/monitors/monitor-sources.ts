@@ -95,7 +95,7 @@ export function monitorSourceLabel(source: MonitorSource): string {
   }
 }
 
-export const PENDING_KIND_ICONS: Readonly<Record<string, string>> = {
+const PENDING_KIND_ICONS: Readonly<Record<string, string>> = {
   permission: 'i-lucide-shield-question-mark',
   question: 'i-lucide-message-circle-question-mark',
   plan: 'i-lucide-list-checks',

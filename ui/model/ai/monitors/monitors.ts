@@ -1,7 +1,7 @@
 import type { AiMonitor } from '@shared/ai/monitors.ts'
 import { monitorSourceTarget, type MonitorTarget } from './monitor-sources.ts'
 
-export function sortMonitorsNewestFirst(monitors: readonly AiMonitor[]): AiMonitor[] {
+function sortMonitorsNewestFirst(monitors: readonly AiMonitor[]): AiMonitor[] {
   return monitors.toSorted((one, other) => other.createdAtMs - one.createdAtMs)
 }
 function groupNewestFirst(

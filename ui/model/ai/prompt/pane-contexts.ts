@@ -36,7 +36,7 @@ export function paneContextLabel(locator: ContextLocator): string {
 const AUTHORS = { user: 'user', ai: 'AI', system: 'system' }
 const TASK_PARTS = { whole: '', title: ' · title', body: ' · description', plan: ' · plan' }
 
-export function paneContextDetail(locator: ContextLocator): string {
+function paneContextDetail(locator: ContextLocator): string {
   switch (locator.kind) {
     case 'gitDiff': {
       const { commitSha, endLine, path, previousPath, side, startLine } = locator

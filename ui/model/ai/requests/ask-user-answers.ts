@@ -39,7 +39,7 @@ const isNumeric = (type: string) => type === 'number' || type === 'integer'
  * The error message; null when the answer is valid. The caller runs the pattern with a time limit: a question's pattern comes
  * from outside and may backtrack endlessly.
  */
-export function validateAskUserAnswer(
+function validateAskUserAnswer(
   question: AskUserQuestion,
   answer: QuestionAnswer | undefined,
   fitsPattern: (pattern: string, text: string) => boolean,

@@ -48,7 +48,7 @@ export function orderPermissionOptions(options: readonly PermissionOption[]): Do
   ]
 }
 
-export function planReviewModel({
+function planReviewModel({
   permission,
   plan,
 }: {

@@ -39,10 +39,7 @@ export function agentRunDuration({ finishedAtMs, startedAtMs }: AgentRun, elapse
 export function subagentTitle(entry: { title?: string | null } | null | undefined, position: number): string {
   return entry?.title?.trim() || `Subagent ${position}`
 }
-export function subagentStateStatus(
-  state: AiSubagent['state'],
-  needsYou: boolean,
-): WorkFace & { label: string } {
+function subagentStateStatus(state: AiSubagent['state'], needsYou: boolean): WorkFace & { label: string } {
   if (needsYou || state?.kind === 'requiresAction') return { ...WAITING, label: 'needs you' }
   if (state?.kind === 'running') return { ...RUNNING, label: 'running' }
   if (state?.kind !== 'idle') return { ...STOPPED, label: 'unknown' }

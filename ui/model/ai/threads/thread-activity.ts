@@ -19,7 +19,7 @@ export interface PlanProgress<T> {
   done: number
   current: T | null
 }
-export function planProgress<T extends { status: string }>(entries: readonly T[]): PlanProgress<T> {
+function planProgress<T extends { status: string }>(entries: readonly T[]): PlanProgress<T> {
   const withStatus = (wanted: string) =>
     entries.filter(({ status }) => normalizePlanStatus(status) === wanted)
   const { length: done } = withStatus('done')

@@ -1,5 +1,5 @@
 /** Purposes of threads that the application starts itself. */
-export const NON_USER_THREAD_PURPOSES: readonly string[] = ['appAiPrompt', 'ephemeral', 'orvoCompanion']
+const NON_USER_THREAD_PURPOSES: readonly string[] = ['appAiPrompt', 'ephemeral', 'orvoCompanion']
 
 const VIEW_LINKS = [
   'gitCommitSplit',

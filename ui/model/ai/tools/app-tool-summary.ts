@@ -75,7 +75,7 @@ function storageToolSummary(fields: Fields): string | null {
 }
 
 /** Summaries that don't follow the pattern of label and argument; null for all other tools. */
-export function monitorToolSummary(name: string, fields: Fields, output: () => unknown): string | null {
+function monitorToolSummary(name: string, fields: Fields, output: () => unknown): string | null {
   switch (name) {
     case 'create_monitor':
       return monitorCreatedSummary(fields, unwrapToolOutput(output()))

@@ -29,7 +29,7 @@ function phaseLabel([present, progressive, past]: Triple, phase: ActionPhase): s
 }
 
 /** Returns a label for each change that an `update_thread` call makes. */
-export function updateThreadLabels({ archived, pinned, title }: Fields): Triple[] {
+function updateThreadLabels({ archived, pinned, title }: Fields): Triple[] {
   const name = written(title)
   const triples: Triple[] = []
   if (name) triples.push([`Rename to “${name}”`, `Renaming to “${name}”`, `Renamed to “${name}”`])

@@ -45,7 +45,7 @@ export const threadActionToolNames: readonly string[] = [
   'compact_thread',
   'update_thread',
 ]
-export const threadToolNames: readonly string[] = [
+const threadToolNames: readonly string[] = [
   'get_thread',
   'create_thread',
   'open_thread',

@@ -30,18 +30,18 @@ const MORE_VERBS: Readonly<Record<string, string>> = {
   Respond: 'Responded',
 }
 /** Turns "Report Progress" into "Reported progress". */
-export function pastTenseLabel(label: string): string {
+function pastTenseLabel(label: string): string {
   const [first = '', ...rest] = label.split(/\s+/)
   return [MORE_VERBS[first] ?? toolVerbs[first] ?? first, ...rest.map(word => word.toLowerCase())].join(' ')
 }
 
-export function artifactTitleOfOutput(output: unknown): string | null {
+function artifactTitleOfOutput(output: unknown): string | null {
   const value = unwrapToolOutput(output)
   return (isRecord(value) && isRecord(value.artifact) && textOf(value.artifact.title)) || null
 }
 
 const counted = (list: unknown, one: string) => pluralizeCount(Array.isArray(list) ? list.length : 0, one)
-export function dataCollectionToolSummary(fields: Fields, output: unknown): { past: string; live: string } {
+function dataCollectionToolSummary(fields: Fields, output: unknown): { past: string; live: string } {
   const { action, docId, ops } = fields
   const collection = textOf(fields.collection) || 'data'
   const docs = isRecord(output) && Array.isArray(output.docs) ? (output.docs as unknown[]) : null

@@ -36,7 +36,7 @@ const KINDS: Readonly<Record<ToolStep['presentation']['kind'], ActivityGroupKind
   fetch: 'other',
   other: 'other',
 }
-export function activityGroupKind(step: ActivityStep): ActivityGroupKind {
+function activityGroupKind(step: ActivityStep): ActivityGroupKind {
   return step.type === 'reasoning' ? 'explore' : KINDS[step.presentation.kind]
 }
 

@@ -65,7 +65,7 @@ export function resolveAuthor(
 }
 
 /** Messages with the same key have the same author. */
-export function transcriptAuthorKey({ avatar, kind, origin, runId }: AuthorDescriptor): string {
+function transcriptAuthorKey({ avatar, kind, origin, runId }: AuthorDescriptor): string {
   return JSON.stringify(
     [kind, origin?.threadId, avatar?.provider, avatar?.agent?.id, runId].map(id => id ?? null),
   )
@@ -103,7 +103,7 @@ const SOURCE_ICONS: Readonly<Record<TurnSource['kind'], string>> = {
   reactionFeedback: 'i-lucide-smile',
   planFollowUp: 'i-lucide-play',
 }
-export function systemOriginLabel(source: TurnSource): { label: string; detail?: string } {
+function systemOriginLabel(source: TurnSource): { label: string; detail?: string } {
   switch (source.kind) {
     case 'taskStep': {
       const { step } = source

@@ -10,7 +10,7 @@ export interface ContextUsage {
   turns: readonly AiTurn[]
 }
 
-export function jsonLength(value: unknown): number {
+function jsonLength(value: unknown): number {
   if (value === null || value === undefined) return 0
   if (typeof value === 'string') return value.length
   try {
@@ -20,7 +20,7 @@ export function jsonLength(value: unknown): number {
   }
 }
 /** Characters of the running turn, whose tokens the agent hasn't counted yet. */
-export function streamedCharacterCount(turns: readonly AiTurn[]): number {
+function streamedCharacterCount(turns: readonly AiTurn[]): number {
   const last = turns.findLast(({ role }) => role === 'assistant')
   if (!last?.streaming) return 0
   return last.items.reduce((sum, item) => {

@@ -28,7 +28,7 @@ function linkableTextNodes(root: Element): Text[] {
   return nodes
 }
 
-export function createFileLinkAnchor(
+function createFileLinkAnchor(
   document: Document,
   { column, line, path }: FileReference,
   text: string,

@@ -42,7 +42,7 @@ function sentByPage(session: PageAiSession): OptimisticSubmittedTurn | null {
 export const optimisticSubmittedTurn = (session: PageAiSession): OptimisticSubmittedTurn | null =>
   session.optimisticSubmittedTurn ?? sentByPage(session)
 
-export function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, view: AiSession): boolean {
+function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, view: AiSession): boolean {
   if (!sent || submittedTurnArrived(sent, view.turns)) return false
   // After a failed turn, views contain its error until the backend begins the next one.
   if ((view.status === 'error' || view.error) && sent.backendStatus !== 'error') return false

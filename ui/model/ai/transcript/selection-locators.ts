@@ -24,7 +24,7 @@ function closestAttributedWithin(element: Element | null, attribute: string, roo
  * The element with `attribute` at one end of a selection. If that end lies between two such elements, the one inside the
  * selection.
  */
-export function findSelectionBoundaryElement(
+function findSelectionBoundaryElement(
   range: Range,
   which: Boundary,
   attribute: string,
@@ -40,7 +40,7 @@ export function findSelectionBoundaryElement(
   }
   return null
 }
-export function selectionBoundaryAttribute(
+function selectionBoundaryAttribute(
   range: Range,
   which: Boundary,
   attribute: string,
@@ -49,7 +49,7 @@ export function selectionBoundaryAttribute(
   return findSelectionBoundaryElement(range, which, attribute, root)?.getAttribute(attribute) ?? null
 }
 /** All elements with `attribute` that the selection touches, in document order. */
-export function selectionElementsWithAttribute(range: Range, attribute: string, root?: Root): Element[] {
+function selectionElementsWithAttribute(range: Range, attribute: string, root?: Root): Element[] {
   const start = findSelectionBoundaryElement(range, 'start', attribute, root)
   const end = findSelectionBoundaryElement(range, 'end', attribute, root)
   const [first, last] = [start ?? end, end ?? start]

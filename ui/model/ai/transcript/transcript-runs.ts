@@ -20,7 +20,7 @@ const STEPS = new Set(['reasoning', 'dynamic-tool', 'data-plan-snapshot'])
 const isActivityOnly = ({ parts, role }: UiMessage) =>
   role === 'assistant' && parts.length > 0 && parts.every(({ type }) => STEPS.has(type))
 
-export function groupRunEntries(messages: readonly UiMessage[]): TranscriptEntry[] {
+function groupRunEntries(messages: readonly UiMessage[]): TranscriptEntry[] {
   const entries: TranscriptEntry[] = []
   let pending: UiMessage[] = []
   const close = () => {
@@ -135,7 +135,7 @@ function liveLabel(
   return isFetching ? 'Fetching the agent' : THINKING
 }
 
-export const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
+const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
   stats?.modelName || stats?.model || ''
 export function threadModelOf(messages: readonly UiMessage[]): string {
   const last = messages.findLast(({ metadata, role }) => role === 'assistant' && metadata.completionStats)

@@ -9,7 +9,7 @@ const REASONS: Readonly<Record<string, string>> = {
   'not-enabled': 'This agent is not enabled. Turn it on in Settings › AI.',
   'binary-missing': 'This agent’s binary could not be installed.',
 }
-export function agentUnavailableMessage(reason: string | null | undefined): string {
+function agentUnavailableMessage(reason: string | null | undefined): string {
   return REASONS[reason ?? ''] ?? 'This agent is currently unavailable.'
 }
 /** The explanation inside the error's detail if it has one, else the general text for the reason. */

@@ -53,7 +53,7 @@ export function hslToHex(color: Hsl): string {
 }
 
 /** Share of the lane's colour in the background of a branch badge. */
-export const BADGE_TINT_MIX = 0.18
+const BADGE_TINT_MIX = 0.18
 const MAX_LIGHTNESS = 42
 const HSL = /^hsl\(\s*(-?\d*\.?\d+)(?:deg)?(?:\s?,\s?|\s+)(\d*\.?\d+)%(?:\s?,\s?|\s+)(\d*\.?\d+)%\s*\)$/i
 

@@ -5,7 +5,7 @@ import { emojiForShortCode, SHORT_CODE } from '../emoji/emoji-short-codes.ts'
 import { truncateAtWord } from './text-excerpts.ts'
 
 /** Base of relative links if the caller has none. */
-export const DEFAULT_BASE_ADDRESS = 'https://github.com/'
+const DEFAULT_BASE_ADDRESS = 'https://github.com/'
 export type LinkResolver = (address: string) => string
 
 const emojiExtension: TokenizerAndRendererExtension = {
@@ -112,7 +112,7 @@ const SANITIZER = {
   RETURN_DOM: true,
 } as const
 
-export function escapeHtml(text: string): string {
+function escapeHtml(text: string): string {
   const names: Record<string, string> = { '&': 'amp', '<': 'lt', '>': 'gt', '"': 'quot', "'": '#39' }
   return text.replace(/[&<>"']/g, sign => `&${names[sign]};`)
 }

@@ -93,7 +93,7 @@ export function buildFoldedDiffRows<T extends Changeable>(
   return rows
 }
 
-export const TAB_COLUMNS = 4
+const TAB_COLUMNS = 4
 
 /** East Asian letters and emoji are two columns wide. */
 const WIDE =

@@ -12,7 +12,7 @@ export type ReactionsUpdate = (reactions: ReactionSummary | null | undefined) =>
 
 const FIELDS = new Map<ReactionContent, keyof ReactionSummary>(REACTION_CONTENTS)
 
-export function reactionCount(summary: ReactionSummary | null | undefined, content: ReactionContent): number {
+function reactionCount(summary: ReactionSummary | null | undefined, content: ReactionContent): number {
   return summary?.[FIELDS.get(content)!] ?? 0
 }
 export function adjustReactionSummary(

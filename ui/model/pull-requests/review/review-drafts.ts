@@ -27,9 +27,12 @@ export const draftCommentKey = (draft: ReviewDraftComment): string => {
   const { path, side, line, startSide, startLine, body, headSha } = draft
   return JSON.stringify([path, side, line, startSide ?? null, startLine ?? null, body, headSha ?? null])
 }
-/** Whether two comments are on the same line. Each line has at most one pending comment. */
+/** Whether two comments are on the same line. The person writes at most one there. */
 export const isSameDraftLine = (a: ReviewLineComment, b: ReviewLineComment): boolean =>
   a.path === b.path && a.side === b.side && a.line === b.line
+/** Whether both are the same comment. Newer commits may have moved several comments to one line. */
+export const isSameDraft = (a: ReviewLineComment, b: ReviewLineComment): boolean =>
+  isSameDraftLine(a, b) && a.body === b.body
 /** Replaces drafts by their moved versions, given by draft key. A draft isn't moved to a line that another one occupies. */
 export function moveDrafts(
   drafts: readonly ReviewDraftComment[],
@@ -48,6 +51,13 @@ export function moveDrafts(
 }
 export const draftLocation = ({ path, line }: Pick<ReviewLineComment, 'path' | 'line'>): string =>
   `${path}:${line}`
+
+/** A comment as a part of the review's summary, where it names its file. */
+export function asSummary({ body, path }: Pick<ReviewLineComment, 'path' | 'body'>): string {
+  // Backticks in a file's name would end the code, and the rest would become markup.
+  const name = path.includes('`') ? `\`\`\` ${path} \`\`\`` : `\`${path}\``
+  return `${name}: ${body}`
+}
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && !!value
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

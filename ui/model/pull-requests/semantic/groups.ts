@@ -40,7 +40,7 @@ const sumChanges = (changes: readonly { additions: number; deletions: number }[]
   deletions: changes.reduce((sum, { deletions }) => sum + deletions, 0),
 })
 
-export function mergeAdjacentChunkEntries(entries: readonly SemanticViewerEntry[]): SemanticViewerEntry[] {
+function mergeAdjacentChunkEntries(entries: readonly SemanticViewerEntry[]): SemanticViewerEntry[] {
   const merged: SemanticViewerEntry[] = []
   for (const entry of entries) {
     const last = merged.at(-1)
@@ -55,7 +55,7 @@ export function mergeAdjacentChunkEntries(entries: readonly SemanticViewerEntry[
   }
   return merged
 }
-export function groupFileEntries(entries: readonly SemanticViewerEntry[]): SemanticGroupFileEntry[] {
+function groupFileEntries(entries: readonly SemanticViewerEntry[]): SemanticGroupFileEntry[] {
   const parts = new Map<string, SemanticViewerEntry[]>()
   for (const entry of entries) {
     const own = parts.get(entry.sourceKey)
@@ -76,7 +76,7 @@ function place(placed: Placed, group: number, entry: (prefix: string) => Semanti
   placed.get(at)!.push(entry(semanticGroupKey(at)))
 }
 /** Puts each file into the first group that names it. */
-export function groupFilesByPaths(files: readonly DiffFile[], { groups }: SemanticGrouping): Placed {
+function groupFilesByPaths(files: readonly DiffFile[], { groups }: SemanticGrouping): Placed {
   const placed: Placed = new Map()
   for (const file of files) {
     const key = fileChangeKey(file)
@@ -173,7 +173,7 @@ export function isNearVisibleRanges(
   })
 }
 /** Keeps only those threads whose lines are visible in an entry of the diff. */
-export function filterAnchorsToVisibleRanges(
+function filterAnchorsToVisibleRanges(
   lines: ReadonlyMap<string, LineThreadSummary>,
   ranges: readonly DiffVisibleRange[] | undefined,
 ): ReadonlyMap<string, LineThreadSummary> {

@@ -49,7 +49,7 @@ export function buildTerminalPalette(theme: TerminalTheme, background: string): 
 }
 
 /** Moves a text colour towards black or white until its contrast suffices. */
-export function ensureContrast(color: string, background: string): string {
+function ensureContrast(color: string, background: string): string {
   if (!isPlain(color) || !isPlain(background)) return color
   const ratio = (text: string) => contrastRatio(text, background) ?? MIN_CONTRAST
   if (ratio(color) >= MIN_CONTRAST) return color

@@ -76,7 +76,7 @@ export function fitOverviewTiles(
   return { tiles, columns, rows }
 }
 
-export function cellSize({ tileWidth, tileAspect, headerHeight, gap }: OverviewMetrics, scale: number): Size {
+function cellSize({ tileWidth, tileAspect, headerHeight, gap }: OverviewMetrics, scale: number): Size {
   const width = tileWidth * scale
   return { width: width + gap, height: width * tileAspect + headerHeight + gap }
 }

@@ -23,7 +23,7 @@ export function getPreferredPaneId(
   return resolveVisiblePaneId(tab.root, focusedPaneByTab[tab.id])
 }
 
-export function findScriptIn(projects: readonly Project[], id: string): ProjectScript | null {
+function findScriptIn(projects: readonly Project[], id: string): ProjectScript | null {
   for (const { scriptGroups } of projects)
     for (const { scripts } of scriptGroups) {
       const script = scripts.find(known => known.id === id)

@@ -17,9 +17,7 @@ async function describe(threadId: string): Promise<PaneContext> {
 }
 
 /** Returns the threads that a prompt mentions as contexts for the agent. Rejects if a thread can't be read. */
-export async function describeMentionedThreads(
-  segments: readonly PromptDisplaySegment[],
-): Promise<PaneContext[]> {
+async function describeMentionedThreads(segments: readonly PromptDisplaySegment[]): Promise<PaneContext[]> {
   const ids = segments.flatMap(segment =>
     segment.kind === 'mention' && typeof segment.target === 'object' && 'thread' in segment.target
       ? [segment.target.thread]

@@ -31,7 +31,7 @@ const FIELDS = [
   'extendedContext',
 ] as const
 
-export function promptStatePayload(session: AiPromptState): AiPromptState {
+function promptStatePayload(session: AiPromptState): AiPromptState {
   const { provider, cwd, projectRootPath, target, threadId } = session
   const { model, effort, speed, mode, permissionMode, extendedContext } = session
   return {
@@ -48,7 +48,7 @@ export function promptStatePayload(session: AiPromptState): AiPromptState {
     extendedContext,
   }
 }
-export function syncSessionSpecFromView(session: AiSession, promptState: AiPromptState): boolean {
+function syncSessionSpecFromView(session: AiSession, promptState: AiPromptState): boolean {
   const wanted = promptStatePayload(promptState)
   const changed = FIELDS.filter(field => (session[field] ?? null) !== (wanted[field] ?? null))
   for (const field of changed) Object.assign(session, { [field]: wanted[field] })

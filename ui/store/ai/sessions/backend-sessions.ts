@@ -27,7 +27,7 @@ import { discardTurnTiming } from '../turn-timings.ts'
  * Time limit for loading a thread. If the thread needs a new worktree, that may take longer, but the next attempt finds the
  * thread.
  */
-export const ENSURE_VIEW_TIMEOUT_MS = 15_000
+const ENSURE_VIEW_TIMEOUT_MS = 15_000
 
 export interface BackendSessions {
   /**

@@ -18,7 +18,7 @@ export interface SessionEventHooks {
 }
 
 /** Applies an agent's event to a session without a backend thread. Lists are replaced, not changed. */
-export function applyAiSessionEvent(state: AppState, session: PageAiSession, event: AiSessionEvent): void {
+function applyAiSessionEvent(state: AppState, session: PageAiSession, event: AiSessionEvent): void {
   const next: PageAiSession = { ...toRaw(session), turns: [...session.turns] }
   reduceSessionEvent(next, event, joinStreamedText)
   Object.assign(session, next)
@@ -63,7 +63,7 @@ function updateTurnFileChanges(session: PageAiSession): void {
   forgetMissingPaths()
 }
 
-export function applySessionEventWithHooks(
+function applySessionEventWithHooks(
   state: AppState,
   session: PageAiSession,
   event: AiSessionEvent,

@@ -15,7 +15,7 @@ const FIELDS = [
 
 const SAVE_DELAY_MS = 500
 
-export const sessionSnapshot = (session: AiSession): Record<string, unknown> =>
+const sessionSnapshot = (session: AiSession): Record<string, unknown> =>
   Object.fromEntries(FIELDS.map(field => [field, session[field]]))
 
 export interface SessionSnapshotter {

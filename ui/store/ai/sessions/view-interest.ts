@@ -18,7 +18,7 @@ export interface ViewInterestRegistry {
 /**
  * Counts how many parts of the page need the updates of each thread or session. Publishes the needed keys shortly after a change.
  */
-export function createViewInterestRegistry(
+function createViewInterestRegistry(
   publish: (keys: string[], isResync: boolean) => unknown,
 ): ViewInterestRegistry {
   const counts = new Map<string, number>()
@@ -79,14 +79,14 @@ const viewed = shallowRef<ReadonlySet<string>>(new Set())
 aiSessionViewInterest.subscribe(threadIds => (viewed.value = new Set(threadIds)))
 /** Ids of the threads for which this page receives updates. The stored data of other threads may be outdated. */
 export const viewedThreadIds: Readonly<Ref<ReadonlySet<string>>> = viewed
-export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
+const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
   updateBackendInterest('ai-session:event', { sessionIds }),
 )
 
 const observations = new Set<() => void>()
 
 /** Resolves once the backend sends the session's events to this page. Events before that are lost. */
-export async function observeSessionEvents(backendSessionId: string): Promise<() => void> {
+async function observeSessionEvents(backendSessionId: string): Promise<() => void> {
   let isOpen = true
   const release = aiSessionEventInterest.acquire(backendSessionId)
   const end = () => {

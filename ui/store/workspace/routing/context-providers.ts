@@ -37,7 +37,7 @@ export interface ContextProviders {
   getActive: (paneId: string) => SelectionSource | null
 }
 
-export function createContextProviders(): ContextProviders {
+function createContextProviders(): ContextProviders {
   const registered = shallowReactive<{ paneId: string; source: SelectionSource }[]>([])
   const selectedIn = ({ selection }: SelectionSource) => selection.value !== null
 
