@@ -69,23 +69,32 @@ export function createGitRemoteCommands(
     }
 
   const fetchGitProject = command('fetch_git_repository', false)
+  const getMinutes = () =>
+    state.ready && state.settings.gitAutoFetchEnabled ? state.settings.gitAutoFetchIntervalMinutes : 0
+  const listRead = () =>
+    state.data.projects.flatMap(({ id }) =>
+      git.repoSnapshots[id] && !state.missingProjectIds.includes(id) ? [id] : [],
+    )
+  function fetchUnasked(ids: readonly string[]): void {
+    if (hasBackend()) for (const id of ids) void fetchGitProject(id, { silent: true, unasked: true })
+  }
   let timer: ReturnType<typeof setInterval> | undefined
   watch(
-    () => {
-      const { gitAutoFetchEnabled, gitAutoFetchIntervalMinutes } = state.settings
-      return state.ready && gitAutoFetchEnabled ? gitAutoFetchIntervalMinutes : 0
-    },
+    getMinutes,
     minutes => {
       clearInterval(timer)
-      if (!(minutes >= 1)) return
-      timer = setInterval(() => {
-        if (!hasBackend()) return
-        for (const { id } of state.data.projects)
-          if (git.repoSnapshots[id] && !state.missingProjectIds.includes(id))
-            void fetchGitProject(id, { silent: true, unasked: true })
-      }, minutes * 60_000)
+      if (minutes >= 1) timer = setInterval(() => fetchUnasked(listRead()), minutes * 60_000)
     },
     { immediate: true },
+  )
+  // Work that begins right after the start would otherwise lack what colleagues have pushed since Orvo was closed.
+  const fetched = new Set<string>()
+  watch(
+    () => (getMinutes() >= 1 ? listRead().filter(id => !fetched.has(id)) : []),
+    ids => {
+      for (const id of ids) fetched.add(id)
+      fetchUnasked(ids)
+    },
   )
   return {
     fetchGitProject,
