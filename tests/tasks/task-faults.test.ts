@@ -276,7 +276,7 @@ test('a message that a hook refuses is corrected, and the task completed with it
   await backend.invoke('update_task_overrides', { taskId, patch: { commitMessage: 'docs: add notes' } })
   const { overrides, workflow } = await backend.invoke('retry_task_post_completion', { taskId })
   expect([workflow.completion, overrides?.commitMessage]).toEqual([null, undefined])
-  expect(git('log', '--format=%s').split('\n').slice(0, 2)).toEqual([
+  expect(git('log', '--format=%s', 'HEAD^..').trim().split('\n')).toEqual([
     expect.stringMatching(/^Merge branch /),
     'docs: add notes',
   ])

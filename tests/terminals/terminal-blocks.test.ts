@@ -41,10 +41,11 @@ test('errors and cleared output have their place between commands, also after a 
   writeFileSync(join(folder, 'home', '.bashrc'), `PS1='$ '\n`)
   let page = await openShell(folder, '/bin/bash')
 
-  await run(page, '(sleep 0.5; echo late) &')
+  // Bash would tell the end of a job that it knows, after whichever command runs then.
+  await run(page, '(sleep 0.5; echo late) & disown')
   await expect
     .poll(() => shown(page))
-    .toEqual(['# (sleep 0.5; echo late) &', expect.stringMatching(/^\[1\]/)])
+    .toEqual(['# (sleep 0.5; echo late) & disown', expect.stringMatching(/^\[1\]/)])
   await run(page, 'clear')
   await run(page, 'echo )')
   await expect.poll(() => shown(page)).toContainEqual(expect.stringContaining('syntax error'))
