@@ -110,9 +110,12 @@ test.each(SYSTEMS)(
     await tasks.stop(listed[0]!)
 
     // A helper that the agent has started itself, and what its command has left running
-    const helped = Date.now()
+    // Debian's `ps` can tell a start that is up to a second too early.
+    const helped = Date.now() - 1000
     agent.kill('SIGUSR2')
-    await expect.poll(async () => (await listCommands(mark)).length).toBe(3)
+    // The command has ended once its shell has.
+    const listStarted = async () => (await listCommands(mark)).slice(1).map(({ command }) => command)
+    await expect.poll(async () => (await listStarted()).toSorted()).toEqual(['cat', 'sleep 602'])
     await note('ls; sleep 602 &', helped)
     const running = view.backgroundTasks.filter(({ state }) => state === 'running')
     expect(running.map(({ command }) => command)).toEqual(['sleep 602'])
