@@ -91,6 +91,7 @@ export async function measure() {
           enabledRegistryAgents: [{ id: 'scripted', env: {} }],
         },
       })
+      await window.sidecar.invoke('trust_git_repository', { cwd: path })
       await window.sidecar.invoke('add_project', { path })
     }, project)
     await app.page.reload()

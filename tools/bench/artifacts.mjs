@@ -28,6 +28,7 @@ export async function measure() {
   const id = await page.evaluate(
     async ([cwd, prompt]) => {
       const { invoke } = window.sidecar
+      await invoke('trust_git_repository', { cwd: cwd })
       await invoke('add_project', { path: cwd })
       const threadId = crypto.randomUUID()
       await invoke('ensure_ai_session_view', {

@@ -25,6 +25,7 @@ export async function measure() {
   const invoke = (command, payload) =>
     page.evaluate(([name, args]) => window.sidecar.invoke(name, args), [command, payload])
   try {
+    await invoke('trust_git_repository', { cwd: project })
     const { projects } = await invoke('add_project', { path: project })
     const add = (id, nodes, edges) => {
       const graph = { nodes, edges, viewport: null }

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildMeasuredApp, openMeasuredApp, pause } from '../measured-app.mjs'
+import { addOwnProject } from './start.mjs'
 
 export const title = 'Inbox'
 
@@ -72,7 +73,7 @@ export async function measure() {
   try {
     for (const path of projects) {
       mkdirSync(path)
-      await page.evaluate(folder => window.sidecar.invoke('add_project', { path: folder }), path)
+      await addOwnProject(page, path)
     }
     await page.evaluate(() => window.store.refreshFromBackend())
     await pause(1500)

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { median, openApp } from './start.mjs'
+import { addOwnProject, median, openApp } from './start.mjs'
 
 export const title = 'A new terminal, until the output of a command that is inserted at once'
 
@@ -20,7 +20,7 @@ async function measureShell(shell) {
   const { page } = app
   const times = []
   try {
-    await page.evaluate(path => window.sidecar.invoke('add_project', { path }), folder)
+    await addOwnProject(page, folder)
     await page.reload()
     await page.getByLabel('Project explorer', { exact: true }).waitFor()
     for (let n = 0; n < 12; n++) {

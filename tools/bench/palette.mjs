@@ -18,6 +18,7 @@ export async function measure() {
   const app = await openApp(folder)
   const { page } = app
   await page.evaluate(async path => {
+    await window.sidecar.invoke('trust_git_repository', { cwd: path })
     const { projects } = await window.sidecar.invoke('add_project', { path })
     await window.sidecar.invoke('scan_project', { projectId: projects[0].id })
   }, project)

@@ -28,6 +28,7 @@ export async function measure() {
   const app = await openApp(folder, 0, { ORVO_TEST_ADDRESS: '127.0.0.1', SHELL: '/bin/bash' })
   const { page: desk } = app
   const url = await desk.evaluate(async path => {
+    await window.sidecar.invoke('trust_git_repository', { cwd: path })
     const { projects } = await window.sidecar.invoke('add_project', { path })
     await window.sidecar.invoke('scan_project', { projectId: projects[0].id })
     const remoteControlPermissions = { allowTerminals: true }

@@ -9,6 +9,12 @@ import { root } from '../root.mjs'
 export const title = 'Start, requests and memory'
 
 export const median = list => list.toSorted((a, b) => a - b)[Math.floor(list.length / 2)]
+/** Adds a project whose files belong to the person, so that nothing waits for a question. */
+export const addOwnProject = (page, path) =>
+  page.evaluate(async cwd => {
+    await window.sidecar.invoke('trust_git_repository', { cwd })
+    return await window.sidecar.invoke('add_project', { path: cwd })
+  }, path)
 const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
 
 /**

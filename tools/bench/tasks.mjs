@@ -40,6 +40,7 @@ export async function measure() {
   await page.evaluate(
     async ([path, count]) => {
       const { invoke } = window.sidecar
+      await invoke('trust_git_repository', { cwd: path })
       const { projects } = await invoke('add_project', { path })
       const columns = ['backlog', 'backlog', 'backlog', 'done']
       const sizes = ['xs', 's', null]

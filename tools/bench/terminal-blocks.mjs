@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { median, openApp } from './start.mjs'
+import { addOwnProject, median, openApp } from './start.mjs'
 import { leaf, MEGABYTE, share, showTabs, tab } from './terminal.mjs'
 
 export const title = "Terminals: a shell's commands as blocks"
@@ -130,7 +130,7 @@ export async function measure() {
   const { page } = app
   try {
     await page.addInitScript(watchWork)
-    const { projects } = await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
+    const { projects } = await addOwnProject(page, cwd)
     const shell = {
       kind: 'shell',
       scope: 'project',

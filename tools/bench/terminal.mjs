@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../root.mjs'
-import { median, openApp } from './start.mjs'
+import { addOwnProject, median, openApp } from './start.mjs'
 
 export const title = 'Terminals'
 
@@ -312,7 +312,7 @@ export async function measure() {
   const app = await openApp(folder)
   const { page } = app
   try {
-    const { projects } = await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
+    const { projects } = await addOwnProject(page, cwd)
     const shell = {
       kind: 'shell',
       scope: 'project',

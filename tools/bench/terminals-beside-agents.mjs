@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../root.mjs'
-import { median, openApp } from './start.mjs'
+import { addOwnProject, median, openApp } from './start.mjs'
 import {
   beside,
   busyTerminals,
@@ -45,7 +45,7 @@ export async function measure() {
   const app = await openApp(folder)
   const { page } = app
   try {
-    await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
+    await addOwnProject(page, cwd)
     const threads = THREADS.map(threadId =>
       leaf(threadId, {
         kind: 'ai',
