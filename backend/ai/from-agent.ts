@@ -1,7 +1,7 @@
 import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import { isTooLong, lengthen } from '../automations/chains.ts'
+import { isTooLong, lengthen } from '../chains.ts'
 import type { Origin } from './prompt-queue.ts'
 import { chainOf, threadTitle } from './read-view.ts'
 import type { ThreadRecord } from './thread-record.ts'

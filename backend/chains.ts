@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import type { Start } from './start-line.ts'
 
 /**
  * How often automations and agents may set each other off in a row. Beyond that, they may do so for ever, and every run may cost
  * money.
  */
-const MAX_IN_A_ROW = 5
+export const MAX_IN_A_ROW = 5
 
 export const newChain = (): AutomationChain => ({ id: randomUUID(), startedBy: '', depth: 0 })
 /** The ids of chains that have become too long. */
@@ -39,13 +38,6 @@ export const afterReport = (call: AutomationChain): AutomationChain => ({
 /** Says why a chain waits for the person. */
 export const describeLength = ({ startedBy }: AutomationChain): string =>
   `Agents and automations keep setting each other off, beginning with “${startedBy}”.`
-/** Says why an automation waits for the person. Colleagues alone may have caused what happened to a pull request. */
-export function describeWait({ chain, seeds }: Pick<Start, 'chain' | 'seeds'>): string {
-  // Agents that were set off by an earlier start may also have made the chain too long.
-  if (!seeds.pullRequest || chain.depth <= MAX_IN_A_ROW) return describeLength(chain)
-  const times = MAX_IN_A_ROW + 1
-  return `This was started ${times} times by ${chain.startedBy}, each time within an hour of the last.`
-}
 
 /**
  * The chain of causes that led to the last start of each script and automation, and to the last change of each pull request. What
