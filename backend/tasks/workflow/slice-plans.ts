@@ -6,7 +6,7 @@ import { putInStatus } from '../move-task.ts'
 import { newTask, requireTitle } from '../new-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { setParent } from '../task-relations.ts'
-import { TASK_STATUSES } from '../task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 import { describeSliceWishes } from './step-prompts.ts'
 
 const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[]): ProposedSlice[] =>

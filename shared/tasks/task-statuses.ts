@@ -1,4 +1,4 @@
-import type { TaskStatus } from '@shared/contract/task-records.ts'
+import type { TaskStatus } from '../contract/task-records.ts'
 
 export const TASK_STATUSES: readonly TaskStatus[] = [
   { id: 'backlog', label: 'Backlog', role: 'backlog', colorKey: 'idle' },
