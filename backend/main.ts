@@ -119,7 +119,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       isAtWorkIn: folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder),
       noteTrusted: pullRequests.lookNow,
     }),
-    createCommitSplitService(backend, ai.work, ai.linkThread),
+    createCommitSplitService(backend, ai.work),
     pullRequests,
     tasks,
     library,
@@ -150,7 +150,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   tasks.useAutomations(automations.workflows)
   automations.workflows.onChange(pullRequests.noteWaiting)
   Object.assign(handlers, automations.handlers)
-  pullRequests.followAgents(invoke, ai.linkThread)
+  pullRequests.followAgents(invoke)
   ai.offerTools(createReviewCommentTools(invoke, id => ai.findThread(id)!.view.cwd))
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [

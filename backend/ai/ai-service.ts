@@ -2,7 +2,6 @@ import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
-import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { SecretFilter } from '../hide-secrets.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
@@ -68,7 +67,6 @@ export function createAiService(backend: Backend): Service & {
   findThread: (threadId: string) => ThreadRecord | null
   stopThreadsIn: WorkThreads['stopIn']
   endIdleAgentsIn: WorkThreads['endIdleIn']
-  linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   offerAssistantTools: (tools: readonly AgentTool[]) => void
   offerTools: (tools: readonly AgentTool[]) => void
   describeArtifactAsker: (threadId: string) => ArtifactAsker
@@ -209,7 +207,6 @@ export function createAiService(backend: Backend): Service & {
     findThread: threadId => threads.find(threadId)?.record ?? null,
     stopThreadsIn: folder => work.stopIn(folder),
     endIdleAgentsIn: folder => work.endIdleIn(folder),
-    linkThread: (threadId, link) => void threads.change(threadId, view => (view.link = link)),
     offerAssistantTools(given) {
       for (const { name } of given) assistantTools.add(name)
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) })))

@@ -2,7 +2,6 @@ import { basename } from 'node:path'
 import type { Backend, Handlers } from '../service.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { linkToTask } from '../tasks/task-link.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import type { AgentCalls } from './agent-calls.ts'
@@ -155,10 +154,6 @@ export function createThreadHandlers(
       threads.change(threadId, view => {
         if (view.nextStep?.id === nextStepId) view.nextStep = null
       }),
-    link_ai_thread_to_task({ threadId, taskId }) {
-      const link = linkToTask(backend.database, taskId)
-      return threads.change(threadId, view => (view.link = link))
-    },
     start_ai_thread_goal(
       { threadId, operationId, objective, initialPrompt, budgetOverride },
       from = OWN_WINDOW,

@@ -80,6 +80,8 @@ export interface AgentWork {
   whenAnswered(threadId: string, end: WorkEnd): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** Notes what a thread is about, for example a task. */
+  link(threadId: string, link: NonNullable<AiSessionView['link']>): void
   settleTask(taskId: string): void
   /** Removes a thread's open questions, because its work continues in another thread. */
   withdraw(threadId: string): void
@@ -303,6 +305,9 @@ export class WorkThreads implements AgentWork {
   archive(threadId: string): void {
     const thread = this.threads.find(threadId)
     if (thread && !thread.isWorking && !thread.record.view.archived) thread.setArchived(true)
+  }
+  link(threadId: string, link: NonNullable<AiSessionView['link']>): void {
+    this.threads.change(threadId, view => (view.link = link))
   }
   settleTask(taskId: string): void {
     for (const { link, threadId, unreadBadge } of this.threads.listSummaries()) {

@@ -30,8 +30,6 @@ import { type OfPull, type Place, PullReader } from './pull-reader.ts'
 import { createSemanticGrouping } from './semantic-grouping.ts'
 import { ViewedMarks } from './viewed-marks.ts'
 
-type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unknown }) => void
-
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
@@ -42,7 +40,7 @@ interface PullRequestsService extends Service {
   notePushed: () => void
   gitLogins: (cwd: string) => Promise<GitLogin[]>
   tell: (listener: PullListener) => void
-  followAgents: (invoke: Invoke, linkThread: LinkThread) => void
+  followAgents: (invoke: Invoke) => void
 }
 
 export function createPullRequestsService(backend: Backend, work: AgentWork): PullRequestsService {
@@ -57,7 +55,6 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
   const grouping = createSemanticGrouping(backend, work, reader, local)
-  let linkThread: LinkThread = () => {}
   reader.followLines = local.followLines
   reader.noteMerged = local.noteMerged
   let listener: PullListener | undefined
@@ -271,7 +268,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       // Two panes may begin a chat about the same pull request at the same time. The first one's thread is kept for both.
       if (!readChat(of)) {
         const { number: pullRequestNumber, repoFullName } = of
-        linkThread(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })
+        work.link(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })
         backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
       }
       return { chatThreadId: readChat(of) }
@@ -287,10 +284,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       listener = to
       reader.onMerged = to.merged
     },
-    followAgents(invoke, link) {
-      grouping.follow(invoke)
-      linkThread = link
-    },
+    followAgents: invoke => grouping.follow(invoke),
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     lookNow: () => poller.lookNow(),

@@ -276,6 +276,11 @@ export function createTasksService(
         delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
         restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
 
+        link_ai_thread_to_task({ taskId, threadId }) {
+          const { number: taskNumber, projectId } = records.get(taskId)
+          work.link(threadId, { kind: 'task', taskId, projectId, taskNumber })
+          return null
+        },
         reply_to_task_comment: ({ entryId }) =>
           replyToComment({ records, places, work, settingsOf }, entryId),
         prepare_task_suggestion: ({ projectId, body }) =>
