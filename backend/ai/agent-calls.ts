@@ -5,7 +5,7 @@ import { effectiveTools, permissionLevel, withoutTrust } from '@shared/agents/to
 import { describeLength, isTooLong } from '../chains.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import type { AgentRuns } from './agent-runs.ts'
-import { chainFrom } from './from-agent.ts'
+import { chainFrom } from './prompts/from-agent.ts'
 import { threadTitle } from './read-view.ts'
 import { mayDoAll } from './thread-rights.ts'
 import type { Thread } from './thread.ts'

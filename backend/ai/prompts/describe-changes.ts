@@ -1,6 +1,6 @@
 import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
-import { gitClient } from '../git/git-client.ts'
+import { gitClient } from '../../git/git-client.ts'
 
 /**
  * Describes the git changes in a thread's folder for a custom agent that may read files, but not run commands. Without them, a

@@ -11,8 +11,8 @@ import {
   releaseHeld,
   pickForTurn,
   toQueuedPrompt,
-} from './prompt-queue.ts'
-import { correctHistory } from './transcript.ts'
+} from './change-queue.ts'
+import { correctHistory } from '../transcript.ts'
 
 test('steering prompts keep the order in which they were written', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>

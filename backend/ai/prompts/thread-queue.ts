@@ -3,8 +3,8 @@ import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { type isByPerson, writingThread } from '@shared/ai/turn-origins.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
-import { dropPendingInput } from './pending-input.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
+import { dropPendingInput } from '../pending-input.ts'
 import {
   changeQueue,
   closePrompt,
@@ -19,11 +19,11 @@ import {
   type StoreFiles,
   waitsForBudget,
   type Origin,
-} from './prompt-queue.ts'
-import type { ThreadRecord } from './thread-record.ts'
-import { LEAST_RIGHTS, mayDoMore, type Rights } from './thread-rights.ts'
-import { correctHistory, type TurnStart } from './transcript.ts'
-import type { WorkState } from './work-state.ts'
+} from './change-queue.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { LEAST_RIGHTS, mayDoMore, type Rights } from '../thread-rights.ts'
+import { correctHistory, type TurnStart } from '../transcript.ts'
+import type { WorkState } from '../work-state.ts'
 
 export interface QueueHost {
   storeFiles: StoreFiles

@@ -1,11 +1,11 @@
 import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import { isTooLong, lengthen } from '../chains.ts'
-import type { Origin } from './prompt-queue.ts'
-import { chainOf, threadTitle } from './read-view.ts'
-import type { ThreadRecord } from './thread-record.ts'
-import { isOfAssistant } from './thread-rights.ts'
+import { isTooLong, lengthen } from '../../chains.ts'
+import type { Origin } from './change-queue.ts'
+import { chainOf, threadTitle } from '../read-view.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { isOfAssistant } from '../thread-rights.ts'
 
 /** Returns the chain for everything that a thread's agent starts now. */
 export const chainFrom = ({ details, view }: ThreadRecord): AutomationChain =>

@@ -1,10 +1,10 @@
 import { FROM_LESS_FREE } from '@shared/ai/held-prompts.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { expect, test } from 'vitest'
-import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
+import { type Origin, toQueuedPrompt } from './change-queue.ts'
 import { ThreadQueue } from './thread-queue.ts'
-import type { ThreadRecord } from './thread-record.ts'
-import { LEAST_RIGHTS } from './thread-rights.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { LEAST_RIGHTS } from '../thread-rights.ts'
 
 const writer = { author: { kind: 'thread', threadId: 'writer', agentId: 'a' } } as const satisfies Origin
 const editing = { permissionMode: 'acceptEdits' }

@@ -1,6 +1,6 @@
 import { FAILED } from '@shared/ai/held-prompts.ts'
 import { expect, test } from 'vitest'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { type Arrival, decideDelivery, type Delivery } from './decide-delivery.ts'
 
 const idle: Arrival = {

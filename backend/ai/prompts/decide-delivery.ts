@@ -1,7 +1,7 @@
 import { FAILED } from '@shared/ai/held-prompts.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
-import type { ThreadState } from './work-state.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
+import type { ThreadState } from '../work-state.ts'
 
 export interface Arrival {
   policy: AiPromptRequest['queuePolicy']

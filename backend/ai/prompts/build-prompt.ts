@@ -2,9 +2,9 @@ import type { ContentBlock } from '@agentclientprotocol/sdk'
 import type { AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { AttachmentPayload, PaneContext } from '@shared/ai/prompt-records.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
-import type { AgentSession } from '../agents/agent-session.ts'
-import { findPlanOption } from '../agents/config-options.ts'
-import { requireInRepository } from '../resolve-inside.ts'
+import type { AgentSession } from '../../agents/agent-session.ts'
+import { findPlanOption } from '../../agents/config-options.ts'
+import { requireInRepository } from '../../resolve-inside.ts'
 import { attachmentBlocks } from './attachment-blocks.ts'
 
 const MAX_HISTORY = 100_000

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setImmediate as letOthersRun } from 'node:timers/promises'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { removeFileSync } from '@system/files.ts'
-import type { Backend } from '../service.ts'
+import type { Backend } from '../../service.ts'
 
 /** Name that `storeAttachments` gives to a file. */
 const STORED = /\b[0-9a-f]{64}(?:\.\w{1,10})?/g

@@ -5,10 +5,10 @@ import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AgentKnowledge } from './agent-knowledge.ts'
 import { isCommand } from './build-prompt.ts'
-import type { ThreadAgent } from './thread-agent.ts'
+import type { ThreadAgent } from '../thread-agent.ts'
 import type { ThreadQueue } from './thread-queue.ts'
-import type { ThreadRecord } from './thread-record.ts'
-import { continueTurn } from './transcript.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { continueTurn } from '../transcript.ts'
 
 /**
  * Adds prompts to the running turn, as in the agent's own terminal. An agent that doesn't support that has to be interrupted instead.

@@ -3,8 +3,8 @@ import { basename, isAbsolute } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
-import { requireInRepository } from '../resolve-inside.ts'
-import { readPlainFile } from '../read-plain-file.ts'
+import { requireInRepository } from '../../resolve-inside.ts'
+import { readPlainFile } from '../../read-plain-file.ts'
 
 const MAX_INLINE = 20 * 1024 * 1024
 

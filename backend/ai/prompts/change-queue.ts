@@ -4,7 +4,7 @@ import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
-import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 
 /** Tells who wrote a prompt, and why it waits for the person. Without an author, the person wrote it. */
 export type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>

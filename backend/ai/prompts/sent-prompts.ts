@@ -1,8 +1,8 @@
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
-import type { Backend, Service } from '../service.ts'
+import type { Backend, Service } from '../../service.ts'
 import { turnText } from './build-prompt.ts'
-import { ThreadStore } from './thread-store.ts'
+import { ThreadStore } from '../thread-store.ts'
 
 const MAX_PROMPTS = 100
 /** Automations may have made thousands of threads, without a prompt of the person. */
