@@ -6,7 +6,7 @@ import type { Backend, Invoke } from '../../service.ts'
 import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 import { plainOutput } from '../../terminals/plain-output.ts'
 import type { TerminalListener } from '../../terminals/terminals-service.ts'
-import { turnText } from '../prompts/build-prompt.ts'
+import { turnText } from '../read-view.ts'
 import type { Monitors } from './monitors.ts'
 import type { Threads } from '../threads.ts'
 

@@ -5,14 +5,12 @@ import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentSession } from '../../agents/agent-session.ts'
 import { findPlanOption } from '../../agents/config-options.ts'
 import { requireInRepository } from '../../resolve-inside.ts'
+import { turnText } from '../read-view.ts'
 import { attachmentBlocks } from './attachment-blocks.ts'
 
 const MAX_HISTORY = 100_000
 /** Longer messages are shortened in the middle, so that a pasted log doesn't displace all that was said before it. */
 const MAX_MESSAGE = 20_000
-
-export const turnText = (turn: AiTurn): string =>
-  turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('\n\n')
 
 function shorten(text: string): string {
   const half = MAX_MESSAGE / 2

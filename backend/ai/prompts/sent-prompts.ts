@@ -1,7 +1,7 @@
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { Backend, Service } from '../../service.ts'
-import { turnText } from './build-prompt.ts'
+import { turnText } from '../read-view.ts'
 import { ThreadStore } from '../thread-store.ts'
 
 const MAX_PROMPTS = 100
