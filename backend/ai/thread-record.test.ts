@@ -11,9 +11,10 @@ import { describeThread } from '../app/activity.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../migrations.ts'
 import { joinSteers, releaseHeld, toQueuedPrompt } from './prompts/change-queue.ts'
+import { requeueUnanswered } from './prompts/untold-prompts.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { Thread } from './thread.ts'
-import { settleInterrupted, requeueUnanswered, ThreadRecord } from './thread-record.ts'
+import { settleInterrupted, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
 
 let folder: string

@@ -38,6 +38,7 @@ import { Subagents } from './subagents.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
+import { forgetAnswered, keepUntold } from './prompts/untold-prompts.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './prompts/thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -282,9 +283,7 @@ export class Thread {
    */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
-    const isOwn = isByPerson(prompt) && !start.notes
-    this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
-    this.knowledge.keep(turnId, prompt)
+    keepUntold(this.record, turnId, prompt, isByPerson(prompt) && !start.notes)
     this.work.release()
     this.unprompted.release()
     this.record.answer()
@@ -478,7 +477,7 @@ export class Thread {
       if (view.configOptions !== before) this.followModes(view, before)
       dropReachedSettings(view)
       if (this.work.cut) view.status = 'cancelling'
-      if (view.turns.at(-1)?.items.length) this.knowledge.noteAnswer()
+      if (view.turns.at(-1)?.items.length) forgetAnswered(this.record)
     })
     if (event.kind === 'permission-request' && this.requests.judge(event)) return
     if (NOTIFYING.has(event.kind)) {

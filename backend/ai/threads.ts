@@ -39,18 +39,13 @@ import { findWorktreeProject } from '../workspace/project-around.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { listGeneralNotes } from './prompts/general-brief.ts'
 import { storeAttachments } from './prompts/store-attachments.ts'
+import { requeueUnanswered } from './prompts/untold-prompts.ts'
 import { findOwnTool } from './own-tools.ts'
 import { threadTitle } from './read-view.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost } from './thread.ts'
 import type { ThreadPlace } from './thread-folder.ts'
-import {
-  settleBackground,
-  settleInterrupted,
-  requeueUnanswered,
-  type ThreadReader,
-  ThreadRecord,
-} from './thread-record.ts'
+import { settleBackground, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 import { settleUndos } from './turn-files/turn-files.ts'
 

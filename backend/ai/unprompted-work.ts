@@ -66,7 +66,6 @@ export class UnpromptedWork {
     const question = this.mayGoOn ? null : this.hasStoppedCommand ? STOPPED_COMMAND : WOKEN
     this.release()
     const turnId = beginOwnTurn(record)
-    record.details.unanswered = undefined
     void this.noteWaker(turnId)
     this.turns.run(turnId, () => this.letGoOn(question))
   }

@@ -1,5 +1,4 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk'
-import type { AttachmentPayload, PaneContext } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
 import type { AgentSession } from '../../agents/agent-session.ts'
@@ -9,7 +8,7 @@ import { describeChanges } from './describe-changes.ts'
 import { noteReactions } from '../reactions.ts'
 import type { AgentSource, ThreadAgent } from '../thread-agent.ts'
 import type { ThreadRecord } from '../thread-record.ts'
-import type { ThreadDetails } from '../thread-store.ts'
+import { listUntold } from './untold-prompts.ts'
 import { WAITING_NOTE } from '../work-state.ts'
 
 export interface KnowledgeHost extends Pick<AgentSource, 'toolsFor'> {
@@ -18,16 +17,6 @@ export interface KnowledgeHost extends Pick<AgentSource, 'toolsFor'> {
    * the skills are left out.
    */
   listGeneralNotes?(agentId: string, projectRootPath: string | null): string[]
-}
-
-/** Tells if a prompt says what an earlier one did, with all that the earlier one brought along. */
-function isSameAgain(earlier: QueuedPrompt, { attachments, contexts = [], text }: QueuedPrompt): boolean {
-  const isBrought = ({ name, size }: AttachmentPayload) =>
-    attachments.some(file => file.name === name && file.size === size)
-  const isQuoted = (quote: PaneContext) => contexts.some(other => other.text === quote.text)
-  return (
-    earlier.text === text && earlier.attachments.every(isBrought) && (earlier.contexts ?? []).every(isQuoted)
-  )
 }
 
 /**
@@ -44,21 +33,6 @@ export class AgentKnowledge {
     private readonly host: KnowledgeHost,
   ) {}
 
-  /** Keeps a prompt until the agent has got it. */
-  keep(turnId: string, prompt: QueuedPrompt): void {
-    const { details } = this.record
-    // A prompt that is sent again counts once. Its files would otherwise be sent again for each failed attempt.
-    const others = details.untold?.filter(earlier => !isSameAgain(earlier.prompt, prompt)) ?? []
-    details.untold = [...others, { turnId, prompt }]
-  }
-  /** Called when the agent has begun to answer the last prompt, so it knows that prompt. */
-  noteAnswer(): void {
-    const { details, view } = this.record
-    delete details.unanswered
-    const last = view.turns.at(-1)!.id
-    if (details.untold?.some(({ turnId }) => turnId === last))
-      details.untold = details.untold.filter(({ turnId }) => turnId !== last)
-  }
   /** Keeps the report of a called agent for the next prompt. */
   keepReport(agent: string, text: string): void {
     const { details } = this.record
@@ -71,15 +45,6 @@ export class AgentKnowledge {
     return session.steer([{ type: 'text', text }]).catch(() => false)
   }
 
-  /**
-   * Lists earlier prompts that never reached the agent, because their turns were stopped or failed before. The transcript shows
-   * them like all others, so the person expects the agent to know them.
-   */
-  private listUntold(running: QueuedPrompt): NonNullable<ThreadDetails['untold']> {
-    const { details, view } = this.record
-    const isShown = (turnId: string) => view.turns.some(({ id }) => id === turnId)
-    return (details.untold ?? []).filter(({ prompt, turnId }) => prompt !== running && isShown(turnId))
-  }
   private listGeneralNotes({ agent, cwd, projectRootPath, provider }: AiSessionView): string[] {
     // Custom agents get the skills that their definition names.
     return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
@@ -98,7 +63,7 @@ export class AgentKnowledge {
     const { agent, record } = this
     const { details, view } = record
     const text = prompt.modelText ?? prompt.text
-    const untold = this.listUntold(prompt)
+    const untold = listUntold(record, prompt)
     if (notes === null && isCommand(text, view.availableCommands)) {
       const unknownTurns = Math.min(agent.unknownTurns, view.turns.length - 2)
       return {

@@ -9,6 +9,7 @@ import type { ThreadAgent } from '../thread-agent.ts'
 import type { ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { continueTurn } from '../transcript.ts'
+import { keepUntold } from './untold-prompts.ts'
 
 /**
  * Adds prompts to the running turn, as in the agent's own terminal. An agent that doesn't support that has to be interrupted instead.
@@ -84,8 +85,7 @@ export class Steering {
     for (const prompt of this.taken) {
       continueTurn(this.record, prompt)
       const { id: turnId } = this.record.view.turns.at(-1)!
-      this.knowledge.keep(turnId, prompt)
-      this.record.details.unanswered = { turnId, prompt }
+      keepUntold(this.record, turnId, prompt)
     }
     this.taken.clear()
   }
