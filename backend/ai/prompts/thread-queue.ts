@@ -4,7 +4,7 @@ import { type isByPerson, writingThread } from '@shared/ai/turn-origins.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
-import { dropPendingInput } from '../pending-input.ts'
+import { dropPendingInput } from '../requests/pending-input.ts'
 import {
   changeQueue,
   closePrompt,

@@ -16,7 +16,7 @@ import { listGivenAnswers } from '@/model/ai/requests/ask-user-answers.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from '../ai-context.ts'
-import type { PromptSendOptions } from './prompt-sender.ts'
+import type { PromptSendOptions } from '../prompts/prompt-sender.ts'
 
 const REDIRECT_TIMEOUT_MS = 10_000
 

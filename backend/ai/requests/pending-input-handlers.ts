@@ -1,12 +1,12 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
-import type { Handlers } from '../service.ts'
-import type { AgentRuns } from './agent-runs.ts'
-import type { PageSessions } from './page-sessions.ts'
+import type { Handlers } from '../../service.ts'
+import type { AgentRuns } from '../agent-runs.ts'
+import type { PageSessions } from '../page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
-import type { Threads } from './threads.ts'
-import type { ClientToolCalls } from './tools/client-tool-calls.ts'
-import { recordHistory } from './transcript.ts'
-import type { WorkThreads } from './work-threads.ts'
+import type { Threads } from '../threads.ts'
+import type { ClientToolCalls } from '../tools/client-tool-calls.ts'
+import { recordHistory } from '../transcript.ts'
+import type { WorkThreads } from '../work-threads.ts'
 
 /** Commands that answer what agents ask: the person's answers, and the page's results of tools that run there. */
 export function createPendingInputHandlers(

@@ -8,9 +8,9 @@ import type {
   PermissionOption,
 } from '@shared/ai/session-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
-import type { PendingAnswer } from '../agents/pending-requests.ts'
-import type { ThreadRecord } from './thread-record.ts'
-import { findCall } from './read-view.ts'
+import type { PendingAnswer } from '../../agents/pending-requests.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { findCall } from '../read-view.ts'
 
 /** The answer to a request whose agent has ended, as a prompt for the agent that replaces it. */
 export interface RecoveredAnswer {
