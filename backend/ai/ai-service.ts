@@ -27,7 +27,7 @@ import { createThreadHandlers } from './thread-handlers.ts'
 import { createThreadListHandlers } from './thread-list-handlers.ts'
 import { createPendingInputHandlers } from './requests/pending-input-handlers.ts'
 import { createPageSessionHandlers } from './page-session-handlers.ts'
-import { createPromptStateHandlers } from './prompt-state-handlers.ts'
+import { createChosenSettingsHandlers } from './chosen-settings-handlers.ts'
 import { MonitorNews } from './monitors/monitor-news.ts'
 import { MonitorTargets } from './monitors/monitor-targets.ts'
 import { Monitors } from './monitors/monitors.ts'
@@ -236,7 +236,7 @@ export function createAiService(backend: Backend): Service & {
       ...createThreadListHandlers(backend, threads, work, monitors),
       ...createPendingInputHandlers(threads, sessions, work, runs, clientCalls),
       ...createPageSessionHandlers(backend, threads, sessions),
-      ...createPromptStateHandlers(backend, threads),
+      ...createChosenSettingsHandlers(backend, threads),
     },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     async close() {

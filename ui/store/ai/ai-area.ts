@@ -12,7 +12,7 @@ import { createThreadOpener, openRequestedThread, type ThreadOpener } from './op
 import { createPendingAnswerSync } from './requests/pending-answers.ts'
 import { createPendingInputResponders } from './requests/pending-input.ts'
 import { createPromptQueueActions } from './prompts/prompt-queue.ts'
-import { createPromptStates } from './prompts/prompt-states.ts'
+import { createPaneBindings } from './sessions/pane-bindings.ts'
 import { createRuntimeNews, type RuntimeNews } from './sessions/runtime-news.ts'
 import { createSendPrompts } from './prompts/send-prompts.ts'
 import { createSessionLifecycle } from './sessions/session-lifecycle.ts'
@@ -69,7 +69,7 @@ export function createAiArea(
     createSessionLifecycle(context),
     createSessionMarks(context),
     createSessionRecovery(context),
-    createPromptStates(context),
+    createPaneBindings(context),
     createSendPrompts(context),
     createThreadGoals(context),
     createPromptQueueActions(context),

@@ -8,7 +8,7 @@ import type { BackendSessions } from './sessions/backend-sessions.ts'
 import type { PendingAnswerSync } from './requests/pending-answers.ts'
 import type { PendingInputResponders } from './requests/pending-input.ts'
 import type { PromptQueueActions } from './prompts/prompt-queue.ts'
-import type { PromptStates } from './prompts/prompt-states.ts'
+import type { PaneBindings } from './sessions/pane-bindings.ts'
 import type { SendPrompts } from './prompts/send-prompts.ts'
 import type { SessionLifecycle } from './sessions/session-lifecycle.ts'
 import type { SessionMarks } from './sessions/session-marks.ts'
@@ -26,7 +26,7 @@ export interface AiController
     SessionLifecycle,
     SessionMarks,
     SessionRecovery,
-    PromptStates,
+    PaneBindings,
     SendPrompts,
     ThreadGoals,
     PromptQueueActions,

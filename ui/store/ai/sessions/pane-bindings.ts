@@ -11,7 +11,8 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 
-export interface PromptStates {
+/** Keeps the agent, folder and settings that were chosen for a thread the same in all of its panes, also in other windows. */
+export interface PaneBindings {
   updateSessionBindings: (key: string, fields: AiBindingFields) => void
   broadcastPromptState: (session: AiSession) => void
   applyAiPromptStateChanged: (promptState: AiPromptState) => void
@@ -55,7 +56,7 @@ function syncSessionSpecFromView(session: AiSession, promptState: AiPromptState)
   return changed.length > 0
 }
 
-export function createPromptStates({ state, store, ai }: AiContext): PromptStates {
+export function createPaneBindings({ state, store, ai }: AiContext): PaneBindings {
   /** Changes which thread and settings AI panes are bound to. `edit` returns the same object to leave a pane unchanged. */
   function editBindings(edit: (binding: AiBinding, paneId: string) => AiBinding): void {
     for (const tab of allTabs(state)) {

@@ -6,14 +6,15 @@ import type { AiContext } from '../ai-context.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 import { showOptimisticTurn } from './thread-sender.ts'
 
-interface WaitingPrompt {
+/** A prompt that was sent before its thread was loaded. */
+interface EarlyPrompt {
   threadId: string
   stop: () => void
   /** Resolves once the prompt's turn has begun, or the prompt was stopped. */
   begun: Promise<void>
 }
 
-export interface WaitingPrompts {
+export interface EarlyPrompts {
   /** Returns the session to send a prompt to. Shows the prompt while the session's thread is still being loaded. */
   findSession: (
     key: string,
@@ -21,11 +22,11 @@ export interface WaitingPrompts {
     attachments: AiAttachment[],
     options: PromptSendOptions,
   ) => Promise<PageAiSession | null>
-  stopWaitingPrompts: (threadId: string) => void
+  stopEarlyPrompts: (threadId: string) => void
 }
 
-export function createWaitingPrompts({ state, ai, inflight }: AiContext): WaitingPrompts {
-  const waitingPrompts = new Set<WaitingPrompt>()
+export function createEarlyPrompts({ state, ai, inflight }: AiContext): EarlyPrompts {
+  const earlyPrompts = new Set<EarlyPrompt>()
 
   /**
    * Loads the session's thread, and tries again if that has failed before. An agent could also answer without a thread, but the
@@ -52,7 +53,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
     }
   }
   /** Shows a prompt in the transcript before it can be sent. Call the returned function to remove it. */
-  function showWaitingPrompt(
+  function showEarlyPrompt(
     session: PageAiSession,
     waiting: Parameters<typeof showOptimisticTurn>[1],
   ): () => void {
@@ -75,10 +76,10 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       if (!held || held.purpose !== 'default') return held ?? null
       const { threadId } = held
       // An earlier prompt may still be waiting although the thread is loaded. This prompt must follow it.
-      const earlier = [...waitingPrompts].findLast(other => other.threadId === threadId)
+      const earlier = [...earlyPrompts].findLast(other => other.threadId === threadId)
       if (isAiSessionView(held) && !earlier) return held
       const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }
-      const takeBack = showWaitingPrompt(held, waiting)
+      const takeBack = showEarlyPrompt(held, waiting)
       let stop = () => {}
       const stopped = new Promise<null>(resolve => (stop = () => resolve(null)))
       const bringInTurn = async () => {
@@ -87,15 +88,15 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       }
       const thread = Promise.race([bringInTurn(), stopped])
       const begun = thread.then(() => new Promise<void>(resolve => setTimeout(resolve)))
-      const entry: WaitingPrompt = { threadId, stop, begun }
-      waitingPrompts.add(entry)
-      void begun.then(() => waitingPrompts.delete(entry))
+      const entry: EarlyPrompt = { threadId, stop, begun }
+      earlyPrompts.add(entry)
+      void begun.then(() => earlyPrompts.delete(entry))
       await thread
       takeBack()
       return thread
     },
-    stopWaitingPrompts(threadId) {
-      for (const waiting of waitingPrompts) if (waiting.threadId === threadId) waiting.stop()
+    stopEarlyPrompts(threadId) {
+      for (const early of earlyPrompts) if (early.threadId === threadId) early.stop()
     },
   }
 }

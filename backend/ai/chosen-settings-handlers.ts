@@ -2,8 +2,8 @@ import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import type { Backend, Handlers } from '../service.ts'
 import type { Threads } from './threads.ts'
 
-/** Commands by which pages tell each other what a thread's prompt is doing. */
-export function createPromptStateHandlers(backend: Backend, threads: Threads): Handlers {
+/** Commands by which pages tell each other the agent, folder and settings that were chosen for a thread. */
+export function createChosenSettingsHandlers(backend: Backend, threads: Threads): Handlers {
   const promptStates = new Map<string, AiPromptState>()
   /** Replaces the folder in a page's state with the one in the thread's record, because the page may know an older one. */
   function withPlace(state: AiPromptState): AiPromptState {
