@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
-import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
-import { noteRename, noteSwitch } from '../git/own-switches.ts'
+import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
+import { noteRename, noteSwitch } from '../../git/own-switches.ts'
 import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
 test('an edit is overtaken when its file was changed after the agent had asked', () => {

@@ -39,7 +39,7 @@ function areInConflict(edit: Edit, next: Edit): boolean {
  * Merges two changes that were made to the same text. Undefined if both change the same lines. Changes of neighbouring lines are
  * merged, because two agents often append to the same file: all of these lines are kept, one change after the other.
  */
-export function mergeChanges(base: string, one: string, other: string): string | undefined {
+export function mergeTexts(base: string, one: string, other: string): string | undefined {
   if (one === other || other === base) return one
   if (one === base) return other
   if ([base, one, other].some(text => text.includes('\0'))) return undefined

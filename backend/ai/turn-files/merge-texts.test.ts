@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mergeChanges } from './merge-changes.ts'
+import { mergeTexts } from './merge-texts.ts'
 
 test.each([
   ['each its own lines', 'a\nb\nc\n', 'A\nb\nc\n', 'a\nb\nC\nd\n', 'A\nb\nC\nd\n'],
@@ -19,7 +19,7 @@ test.each([
   ['the same line', 'a\nb\n', 'a\nB\n', 'a\nb!\n', undefined],
   ['a last line without an end', 'a', 'a\nb', 'a\nc', undefined],
 ])('two changes of a file: %s', (_, before, one, other, merged) => {
-  expect([mergeChanges(before, one, other), mergeChanges(before, other, one)?.length]).toEqual([
+  expect([mergeTexts(before, one, other), mergeTexts(before, other, one)?.length]).toEqual([
     merged,
     merged?.length,
   ])

@@ -3,14 +3,14 @@ import { basename, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
 import { toRealPath } from '@system/places.ts'
-import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
-import { resolveInside } from '../resolve-inside.ts'
-import { findBranch, findHead } from '../git/branch-of-folder.ts'
-import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
-import { readPlainFileSync } from '../read-plain-file.ts'
-import { writeWholeFile } from '../write-whole-file.ts'
-import { mergeChanges, undoesChanges } from './merge-changes.ts'
-import { EDITS, READS } from './turn-files/turn-record.ts'
+import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
+import { resolveInside } from '../../resolve-inside.ts'
+import { findBranch, findHead } from '../../git/branch-of-folder.ts'
+import { isSwitchedSince, nameNow } from '../../git/own-switches.ts'
+import { readPlainFileSync } from '../../read-plain-file.ts'
+import { writeWholeFile } from '../../write-whole-file.ts'
+import { mergeTexts, undoesChanges } from './merge-texts.ts'
+import { EDITS, READS } from './turn-record.ts'
 
 /**
  * Finds a file that was changed or deleted after an agent asked for permission to edit it. Some agents write the whole file as
@@ -69,7 +69,7 @@ function toEdit(path: string, diffs: readonly FileDiff[]): Edit | null {
   return { path, read, written, whole: others.length ? null : newText }
 }
 function joinWith(now: string | null, { read, written }: Edit): string | undefined {
-  return now === null ? undefined : mergeChanges(read, now, written)
+  return now === null ? undefined : mergeTexts(read, now, written)
 }
 
 interface Work {
