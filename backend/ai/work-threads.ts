@@ -98,7 +98,7 @@ export interface AgentWork {
   /** Returns the folder of a thread. Null if the thread was deleted. */
   folderOf(threadId: string): string | null
   changedFiles(threadId: string): string[]
-  /** Lists those of the files that hold uncommitted changes by others than these threads' agents, such as the person. */
+  /** Lists the files with uncommitted changes that the agents of these threads haven't made, but for example the person. */
   findSharedFiles(cwd: string, threadIds: readonly string[], paths: readonly string[]): Promise<string[]>
   ask(question: {
     agentId: string
@@ -398,7 +398,7 @@ export class WorkThreads implements AgentWork {
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
-    // These tools only hand in results. They count as read-only, so that agents also get them in plan mode.
+    // Tools that only hand in results count as read-only, so that agents also get them in plan mode.
     const handIn = { readOnly: true, isOffered: (callerId: string) => callerId.startsWith(threadPrefix) }
     this.tools.add(tools.map(tool => ({ ...tool, ...handIn })))
   }

@@ -32,7 +32,7 @@ import { runsHooks } from './project-hooks.ts'
 
 /** Matches addresses on other computers: those with a protocol, and the short form "user@host:path". */
 const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
-/** Error that the page expects when it starts. It then goes on without terminals. */
+/** Error for a page that may open no terminals. The page knows it by this text, and goes on without them. */
 const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 
 const labelOf = (key: RemoteControlPermission) =>

@@ -322,7 +322,7 @@ export function createTerminalsService(
   function isIdleAndUnseen(session: TerminalSession): boolean {
     const { kind, pid, integrated, isAtWork } = session
     if (kind !== 'shell' || pid === undefined) return false
-    // Only a shell that makes marks reports its commands. For others, it counts if they have started any process.
+    // Only a shell with marks around its commands reports them. Any other counts as idle if it has started no process.
     const isIdle = integrated ? !isAtWork : !hasStartedAnything(pid)
     return isIdle && !isShown(session)
   }

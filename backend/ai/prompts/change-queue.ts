@@ -212,7 +212,7 @@ export function changeQueue(
       const others = queue.toSpliced(index, 1)
       if (action.beforeId === null) return [...others, prompt]
       const at = others.findIndex(({ id }) => id === action.beforeId)
-      // The prompt before which this one was to be placed has been sent. So this one becomes the next.
+      // If the prompt that was to follow has been sent meanwhile, this one becomes the next.
       return others.toSpliced(at < 0 ? others.findLastIndex(isSteer) + 1 : at, 0, prompt)
     }
     case 'edit': {

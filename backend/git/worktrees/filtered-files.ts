@@ -18,7 +18,7 @@ export async function listPartlyStored(place: string, run: RunIn): Promise<strin
     return id && isThere && !path.includes('\n') ? [{ id, path }] : []
   })
   if (!files.length) return []
-  // Most files are stored as they are. One process tells that of all of them, but the others need one each.
+  // Git stores most files unchanged, and one process finds all of these. Each of the others needs a process of its own.
   const paths = files.map(({ path }) => `${path}\n`).join('')
   const whole = (await run(['hash-object', '--no-filters', '--stdin-paths'], paths)).split('\n')
   const found: string[] = []
