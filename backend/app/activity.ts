@@ -14,8 +14,8 @@ export function describeTerminal(
   { findScript, isShown }: { findScript: FindScript; isShown: boolean },
 ): ActivityItem | null {
   const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
-  // A shell that has ended is listed if a pane shows it, which after a restart may be before it has started again. It is also
-  // listed if a command was interrupted in it.
+  // A shell that has ended is listed if a pane shows it, because it may just not have been started again since a restart of Orvo.
+  // It is also listed if its end has interrupted a command.
   const wasCutOff = session.hasLostWork && !isShown
   if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
   const { lastLine, leftRunning: left } = session

@@ -14,8 +14,8 @@ interface Place {
 }
 
 /**
- * Returns the new ranks that bring a task to its place in a column. Usually that is only its own. If there is no room, it is
- * those of the whole column.
+ * Returns the new ranks that bring a task to its place in a column. Usually only the task itself gets a new rank, but without
+ * room between its neighbours the whole column does.
  */
 export function placeTask(
   tasks: ReadonlyMap<string, Task>,

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import type { RunIn } from './submodule-work.ts'
 
 /**
- * Selects files that a filter changes when git stores them. Git may call them unchanged though their committed text lacks a part of
- * them, such as a notebook's outputs. Those of LFS are stored whole.
+ * Selects files that a filter changes when git stores them. Their committed text may lack a part, such as a notebook's outputs,
+ * and git still calls them unchanged. Files of LFS are left out, because they are stored whole.
  */
 export const FILTERED = [':(exclude,attr:!filter)', ':(exclude,attr:-filter)', ':(exclude,attr:filter=lfs)']
 

@@ -32,7 +32,10 @@ import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 const KIND = 'forge-account'
 /** Records which account a project uses, by project and forge. */
 const CHOICE = 'forge-account-choice'
-/** Records the login that was the only one at a forge. The projects that it has served keep it when another one is added. */
+/**
+ * Records the person's login at a forge while they have only one there. When they add another, the existing projects keep the
+ * first.
+ */
 const ONLY = 'forge-account-only'
 /** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000

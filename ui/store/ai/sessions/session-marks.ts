@@ -82,7 +82,8 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       if (isEmptied && session.errorRecovery === 'resend') ai.clearAiSessionError(key)
       const { threadId } = session
       const saving = `composer:${threadId}`
-      // A slow backend has the latest of these texts when it reads this, and one without a connection has an early one.
+      // Keeps the first texts and the latest one. A backend that was out of reach has one of the first, and a slow one has the
+      // latest.
       const early = (unsavedDrafts.get(threadId) ?? []).slice(0, MAX_UNSAVED - 1)
       const over = [...new Set([...early, before])]
       unsavedDrafts.set(threadId, over)
