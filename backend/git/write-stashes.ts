@@ -122,8 +122,8 @@ async function record(
       if (inTheWay.length) throw inTheWayError(inTheWay)
       // `git stash` overlooks that a folder has replaced a file.
       if (folders.length) await forget(folders)
-      // Stages new files that replace a folder. If they were untracked, git would restore them before it deletes what stands in
-      // their place, and fail.
+      // Stages the new files of a folder that has replaced a file. If they were untracked, git would restore them before it
+      // deletes that file, and fail.
       if (added.length) await add(added)
     }
     const tracked = (await runGit(root, ['stash', 'create', message], { env })).trim()
