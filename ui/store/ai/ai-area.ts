@@ -15,6 +15,7 @@ import { createPromptQueueActions } from './prompts/prompt-queue.ts'
 import { createPaneBindings } from './sessions/pane-bindings.ts'
 import { createRuntimeNews, type RuntimeNews } from './sessions/runtime-news.ts'
 import { createSendPrompts } from './prompts/send-prompts.ts'
+import { createUnsentPrompts } from './prompts/unsent-prompts.ts'
 import { createSessionLifecycle } from './sessions/session-lifecycle.ts'
 import { createSessionMarks } from './sessions/session-marks.ts'
 import { createSessionRecovery } from './sessions/session-recovery.ts'
@@ -71,6 +72,7 @@ export function createAiArea(
     createSessionRecovery(context),
     createPaneBindings(context),
     createSendPrompts(context),
+    createUnsentPrompts(context),
     createThreadGoals(context),
     createPromptQueueActions(context),
     createSessionSettings(context),

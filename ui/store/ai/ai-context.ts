@@ -10,6 +10,7 @@ import type { PendingInputResponders } from './requests/pending-input.ts'
 import type { PromptQueueActions } from './prompts/prompt-queue.ts'
 import type { PaneBindings } from './sessions/pane-bindings.ts'
 import type { SendPrompts } from './prompts/send-prompts.ts'
+import type { UnsentPrompts } from './prompts/unsent-prompts.ts'
 import type { SessionLifecycle } from './sessions/session-lifecycle.ts'
 import type { SessionMarks } from './sessions/session-marks.ts'
 import type { SessionRecovery } from './sessions/session-recovery.ts'
@@ -28,6 +29,7 @@ export interface AiController
     SessionRecovery,
     PaneBindings,
     SendPrompts,
+    UnsentPrompts,
     ThreadGoals,
     PromptQueueActions,
     SessionSettings,

@@ -1,7 +1,7 @@
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { expect, test, vi } from 'vitest'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { returnUnsent } from './return-unsent.ts'
+import { returnUnsent } from './unsent-prompts.ts'
 
 test('an unsent prompt returns to the composer before text that was written since', () => {
   const session: PageAiSession = {
