@@ -11,7 +11,7 @@ import { getBindingTitle, isTerminalBinding } from '@shared/workspace/pane-bindi
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { endLostScripts } from '@system/runs.ts'
 import { explainFolder } from '../explain-folder.ts'
-import { describeTerminal } from '../app/activity.ts'
+import { describeTerminal } from './describe-terminal.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { reportSignIn } from '../agents/sign-in.ts'
