@@ -268,7 +268,9 @@ export function listTree(first: number, before: readonly Process[]): Process[] {
   // Windows has no sessions, but tells for each process which one has started it, even if that has ended.
   const old = new Set(before.map(({ pid }) => pid))
   const started = listDescendants(first, [...before, ...now.filter(({ pid }) => !old.has(pid))])
-  const own = new Map([...before.filter(({ pid }) => pid === first), ...started].map(one => [one.pid, one.name]))
+  const own = new Map(
+    [...before.filter(({ pid }) => pid === first), ...started].map(one => [one.pid, one.name]),
+  )
   return now.filter(({ name, pid }) => own.get(pid) === name)
 }
 /** Lists what ends with a program that was started in a process group of its own. */
