@@ -98,7 +98,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       script: String.raw`cmd.exe /d /s /c ".\gradlew "build all""`,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
-      notice: 'powershell',
+      notice: 'wscript.exe',
       // The quoting that remains after `cmd` and the script have parsed the line.
       agent: String.raw`cmd.exe /d /s /c ""~/bin/npx.cmd" --yes agent@1.2 ^^^"a^^^ \^^^"b\^^^"^^^ ^^^&^^^ ^^^%PATH^^^%^^^""`,
       git: '~/bin/git.exe',
