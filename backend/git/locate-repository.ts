@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
+import { getRelativePath } from '@shared/paths.ts'
 import { toRealPath } from '@system/places.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { followFile } from './branch-of-folder.ts'
@@ -40,9 +41,15 @@ function readState(cwd: string): string | null {
 }
 
 async function askGit(cwd: string): Promise<Repository> {
-  const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
-  const named = (await runGit(cwd, ['rev-parse', ...places])).split(/\r?\n/).filter(Boolean)
-  const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
+  const places = ['--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
+  const answer = await runGit(cwd, ['rev-parse', '--show-toplevel', '--show-cdup', ...places])
+  const [top = cwd, way = '', ownDir = top, sharedDir = ownDir] = answer.split(/\r?\n/)
+  // On Windows, git replaces the letter of a network drive by the drive's address. All other paths here keep the letter.
+  const root = toRealPath(resolve(toRealPath(cwd), way))
+  const [gitDir, commonDir] = [ownDir, sharedDir].map(path => {
+    const inside = getRelativePath(path, top)
+    return toRealPath(inside === null ? path : join(root, inside))
+  }) as [string, string]
   // Later commands start in `root`, where git would find no repository.
   if (!existsSync(join(root, '.git')))
     throw new GitError(
