@@ -1,6 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { getRelativePath } from '@shared/paths.ts'
 import { toRealPath } from '@system/places.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { followFile } from './branch-of-folder.ts'
@@ -42,14 +41,12 @@ function readState(cwd: string): string | null {
 
 async function askGit(cwd: string): Promise<Repository> {
   const places = ['--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
+  // The first option only makes git fail where there are no files. On Windows, its answer has the address of a network drive, where the
+  // paths of projects have the drive's letter. So the way up to the root is used.
   const answer = await runGit(cwd, ['rev-parse', '--show-toplevel', '--show-cdup', ...places])
-  const [top = cwd, way = '', ownDir = top, sharedDir = ownDir] = answer.split(/\r?\n/)
-  // On Windows, git replaces the letter of a network drive by the drive's address. All other paths here keep the letter.
+  const [, way = '', ...named] = answer.split(/\r?\n/)
   const root = toRealPath(resolve(toRealPath(cwd), way))
-  const [gitDir, commonDir] = [ownDir, sharedDir].map(path => {
-    const inside = getRelativePath(path, top)
-    return toRealPath(inside === null ? path : join(root, inside))
-  }) as [string, string]
+  const [gitDir = root, commonDir = gitDir] = named.filter(Boolean).map(path => toRealPath(path))
   // Later commands start in `root`, where git would find no repository.
   if (!existsSync(join(root, '.git')))
     throw new GitError(

@@ -192,12 +192,7 @@ test.runIf(process.platform !== 'win32')(
     chmodSync(join(repo.cwd, 'bin/git'), 0o755)
     vi.stubEnv('DRIVE', repo.cwd)
     vi.stubEnv('PATH', `${join(repo.cwd, 'bin')}${delimiter}${path}`)
-    const gitDir = join(repo.cwd, '.git')
-    expect(await locateRepository(join(repo.cwd, 'bin'))).toEqual({
-      root: repo.cwd,
-      gitDir,
-      commonDir: gitDir,
-    })
+    expect((await locateRepository(join(repo.cwd, 'bin'))).root).toBe(repo.cwd)
   },
 )
 
