@@ -52,6 +52,7 @@ test('Volta looks for the version that a project chooses, although it has starte
 
 test.each([
   [{ TMUX: '/tmp/tmux-1000/default,812,0', TMUX_PANE: '%0', GPG_TTY: '/dev/pts/3' }, {}],
+  [{ TERM: 'xterm', TERM_PROGRAM: 'Apple_Terminal', TERM_SESSION_ID: '7F3A' }, { TERM: 'xterm' }],
   [{ VSCODE_GIT_ASKPASS_MAIN: 'ask.js', GIT_ASKPASS: 'ask.sh' }, { VSCODE_GIT_ASKPASS_MAIN: 'ask.js' }],
   [{ GIT_ASKPASS: 'own-ask' }, { GIT_ASKPASS: 'own-ask' }],
 ])('programs ask and open nothing in the terminal in which Orvo was started: %o', (env, left) => {
