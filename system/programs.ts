@@ -69,6 +69,13 @@ export const byCommandInterpreter = (line: string): ProgramStart => ({
   verbatim: true,
 })
 
+/**
+ * Whether a program starts in this folder. The command interpreter doesn't enter folders without a drive letter, such as those in the
+ * network, and runs the command in the folder of Windows.
+ */
+export const startsIn = ({ verbatim }: ProgramStart, folder: string): boolean =>
+  !verbatim || !folder.startsWith(String.raw`\\`)
+
 /** How to start a program so that it gets exactly these arguments. Windows itself can't start batch scripts directly. */
 export function startOf(program: string, args: readonly string[]): ProgramStart {
   const file = (process.platform === 'win32' && findProgram(program)) || program
