@@ -66,7 +66,7 @@ function askPs(which: readonly string[]): Process[] {
 function askWindows(): Process[] {
   const folder = dirname(createRequire(import.meta.url).resolve('ps-list'))
   const program = join(folder, 'vendor', `fastlist-0.3.0-${process.arch === 'x64' ? 'x64' : 'x86'}.exe`)
-  return execFileSync(program, { encoding: 'utf8', windowsHide: true })
+  const processes = execFileSync(program, { encoding: 'utf8', windowsHide: true })
     .split(/\r?\n/)
     .filter(Boolean)
     .map(line => {
@@ -74,6 +74,10 @@ function askWindows(): Process[] {
       const none = { group: 0, session: 0, front: 0, startTicks: 0 }
       return { ...none, pid: Number(pid), parent: Number(parent), name: name.replace(/\.exe$/i, '') }
     })
+  const places = new Map(processes.map(({ pid }, place) => [pid, place]))
+  // They are listed in the order of their start. A parent that comes later has got the id of one that has ended: without this, the
+  // desktop itself may count as started by an agent, and end with it.
+  return processes.map((one, place) => (places.get(one.parent)! > place ? { ...one, parent: 0 } : one))
 }
 let listed: Process[] | undefined
 /** Other systems than Linux start a program for each list, so all who ask in the same turn of the event loop share one. */
@@ -153,6 +157,7 @@ export async function readEnvironments(processes: readonly Process[]): Promise<M
 }
 /** Reads the numbers of the signals that a process ignores, as bits. */
 export function readIgnoredSignals(pid: number): bigint {
+  if (process.platform === 'win32') return 0n
   try {
     const text =
       process.platform === 'linux'
@@ -182,6 +187,7 @@ export function askLsof(args: readonly string[], timeout?: number): string {
 const PLACES = { folder: ['cwd', 'cwd'], output: ['fd/1', '1'], errors: ['fd/2', '2'] } as const
 /** Finds the working folder of a process, or where it writes its output or errors. Null if the system doesn't tell. */
 export function findOpenPlace(pid: number, which: keyof typeof PLACES): string | null {
+  if (process.platform === 'win32') return null
   const [link, name] = PLACES[which]
   try {
     if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/${link}`)

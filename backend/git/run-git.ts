@@ -125,7 +125,9 @@ const RUNS_HOOKS = /^(am|cherry-pick|clone|commit|merge|pull|push|rebase|revert|
 const RUNS_UNASKED = /^(fetch|update-ref)$/
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
-/** Git's messages when it fails while it writes files. Whatever it refuses, it refuses before it writes any. */
+/**
+ * Matches git's message if it has failed while it wrote files. With any other message, it has refused before it wrote the first.
+ */
 export const WAS_WRITING =
   /^(fatal|error|warning): (unable to (create|read|write|unlink) |cannot create directory |.+ smudge filter .+ failed$)/m
 /**

@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openBackend, type TellPage } from '../service.ts'
+import { TestRepository } from '../git/test-repository.ts'
 import { createProjectCandidates } from './project-candidates.ts'
 
 /** macOS refuses a folder with this code once the person has answered its question with no. */
@@ -38,4 +39,21 @@ test('repositories that the computer finds are told to its own window, and to no
   expect(refused.map(path => basename(path))).toEqual(['Desktop'])
   await expect.poll(() => window.mock.calls.map(([event]) => event)).toContain('onboarding:candidate-logo')
   expect(phone).not.toHaveBeenCalled()
+})
+
+test('the last commit of a fresh clone is dated, without reading its settings', async () => {
+  const repo = new TestRepository()
+  onTestFinished(() => repo.remove())
+  vi.stubEnv('GIT_COMMITTER_DATE', '2020-02-20T20:20:20Z')
+  repo.commit('first')
+  vi.unstubAllEnvs()
+  const clone = join(repo.folder, 'code', 'shop')
+  repo.git('clone', '-q', '--no-local', repo.cwd, clone)
+  // Git would fail here if it read these settings.
+  writeFileSync(join(clone, '.git', 'config'), '[broken')
+  const backend = openBackend(() => {})
+  onTestFinished(() => backend.close())
+  const roots = [join(repo.folder, 'code')]
+  const { candidates } = (await createProjectCandidates(backend).discover_project_candidates!({ roots }))!
+  expect(candidates).toMatchObject([{ name: 'shop', lastCommitAtMs: Date.UTC(2020, 1, 20, 20, 20, 20) }])
 })
