@@ -30,11 +30,13 @@ test('repositories that the computer finds are told to its own window, and to no
   backend.connect({ device: 'phone' }, phone)
   onTestFinished(() => {
     backend.close()
+    vi.restoreAllMocks()
     vi.unstubAllEnvs()
     rmSync(folder, { recursive: true })
   })
   // The host asks without naming a page.
   await createProjectCandidates(backend).discover_project_candidates!({ roots: [join(folder, 'code')] })
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   const { candidates, refused } = (await createProjectCandidates(backend).discover_project_candidates!({}))!
   expect(candidates.map(({ path }) => basename(path)).toSorted()).toEqual(['Pictures', 'shop'])
   expect(refused.map(path => basename(path))).toEqual(['Desktop'])
