@@ -25,8 +25,8 @@ export function findProgram(command: string): string | null {
 }
 
 /**
- * Finds a program that an application of macOS brings along. `name` is how the application's name begins: some have their edition or
- * version behind it. The shortest name is that of the usual one.
+ * Finds a program within an application of macOS. `name` is how the application's name begins, because an edition or a version
+ * may follow. Of several applications, the one with the shortest name is taken.
  */
 export function findInApplications(name: string, program: string): string | null {
   if (process.platform !== 'darwin') return null

@@ -9,6 +9,7 @@ import { openerOf, openerOfAddress } from './opening.ts'
 import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
 import { applicationData, isSamePlace, toRealPath } from './places.ts'
 import { byPlainShell } from './plain-shell.ts'
+import { readProcess } from './processes.ts'
 import { findProgram, startOf, startsIn } from './programs.ts'
 import { byOwnShell, findOwnShell, programHere, quoteWord, terminalArguments } from './shells.ts'
 import { meetingPlaces } from './sockets.ts'
@@ -109,7 +110,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       asksBeforeReading: false,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
-      notice: 'powershell',
+      notice: 'wscript.exe',
       // The quoting that remains after `cmd` and the script have parsed the line.
       agent: String.raw`cmd.exe /d /s /c ""~/bin/npx.cmd" --yes agent@1.2 ^^^"a^^^ \^^^"b\^^^"^^^ ^^^&^^^ ^^^%PATH^^^%^^^""`,
       git: '~/bin/git.exe',
@@ -143,6 +144,17 @@ test.skipIf(platform === 'win32')(
     expect(await openerOfAddress(URL, '/own-browser/Google Chrome for Testing')).toEqual(['open', URL])
   },
 )
+
+test.skipIf(platform === 'win32')("on a Mac, a program's name is known, however long its path is", () => {
+  become('darwin')
+  const line = 'S 7001 1 7001 0 Sat Jan  2 18:06:49 2027     /opt/homebrew/Cellar/node@22/22.12.0/bin/node'
+  // Without "-ww", macOS writes as many letters as fit into a narrow terminal.
+  install(
+    'bin/ps',
+    `#!/bin/sh\nline="${line}"\n[ "$1" = -ww ] || line=$(printf %.79s "$line")\necho "$line"\n`,
+  )
+  expect(readProcess(7001)).toMatchObject({ pid: 7001, name: 'node', parent: 1 })
+})
 
 test.skipIf(platform === 'win32')(
   "the desktop's menu never starts the Node.js of a single shell, which is gone after a logout",

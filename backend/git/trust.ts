@@ -239,7 +239,10 @@ function askOnce(key: unknown[], question: TrustQuestion): Promise<TrustInFiles>
 export const askAboutServers = async (folder: string, servers: readonly string[]): Promise<boolean> =>
   (await askOnce([folder, servers], { fork: null, folder, servers })) === true
 
-/** Asks first about the repository, and then about a stranger's commits in it. */
+/**
+ * Asks first about the repository, and then about a stranger's commits in it. Looks again after each yes, because another program may
+ * have checked out somebody else's files while the question was open.
+ */
 export async function askAboutFiles(
   folder: string,
   start?: string,
@@ -253,7 +256,7 @@ export async function askAboutFiles(
   const isTrusted = await askOnce([commonDir, fork, start, runsHooks], question)
   if (!isTrusted) return isTrusted
   accept()
-  return fork === null ? await askAboutFiles(folder, start, runsHooks) : true
+  return await askAboutFiles(folder, start, runsHooks)
 }
 /**
  * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. It waits for the

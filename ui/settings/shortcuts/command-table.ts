@@ -27,6 +27,8 @@ export interface ShortcutFacts {
    * terminal's program, as for undo, which would otherwise change tabs behind the person's back.
    */
   terminal?: 'app' | 'program'
+  /** A full-screen program in a terminal, such as an editor, gets the shortcut. With Cmd it can't, so Orvo keeps it then. */
+  leftToFullScreen?: true
   /** Without a label, one is made from the id. */
   label?: string
   /** The command is hidden if this feature isn't available. */
@@ -254,6 +256,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+ArrowRight',
         label: 'Focus next part of window',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
       {
         id: 'focusPreviousWindowPart',
@@ -261,6 +264,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+ArrowLeft',
         label: 'Focus previous part of window',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
       {
         id: 'focusNotice',
@@ -268,6 +272,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+I',
         label: 'Focus latest notice',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
     ],
   },
@@ -361,6 +366,7 @@ export const commandTable = [
         terminal: 'app',
         label: 'Search in terminal or changes',
         worksInFields: true,
+        leftToFullScreen: true,
       },
     ],
   },
@@ -908,6 +914,7 @@ export const commandTable = [
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
+        leftToFullScreen: true,
       },
       {
         id: 'previousWorkspaceTabAlt',
@@ -918,6 +925,7 @@ export const commandTable = [
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
+        leftToFullScreen: true,
       },
       {
         id: 'moveWorkspaceTabLeft',

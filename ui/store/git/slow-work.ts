@@ -11,7 +11,7 @@ const WAITING_MS = 1000
 export const REMOTE_TITLE = 'The remote takes its time'
 
 export interface SlowWork {
-  /** Call when the queued commands are done and this one begins. Its timer then starts again. */
+  /** Call when the command begins after it has waited for others. The time until it counts as slow then starts anew. */
   begin: () => void
   end: () => void
   isStopped: () => boolean
