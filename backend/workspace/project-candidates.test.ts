@@ -13,7 +13,8 @@ vi.mock('@system/files.ts', async original => {
   const files = await original<typeof import('@system/files.ts')>()
   const readEntries = (path: string) =>
     basename(path) === 'Desktop' ? Promise.reject(notPermitted(path)) : files.readEntries(path)
-  return { ...files, readEntries }
+  const isForbiddenByPerson = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EPERM'
+  return { ...files, isForbiddenByPerson, readEntries }
 })
 
 test('repositories that the computer finds are told to its own window, and to no paired device', async () => {
