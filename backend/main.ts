@@ -1,4 +1,5 @@
 import { stat } from 'node:fs'
+import { outliveTerminal } from '@system/own-start.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
@@ -167,6 +168,7 @@ if (process.env.ORVO_THREADS) {
   stat('/', () => {})
   delete process.env.UV_THREADPOOL_SIZE
 }
+outliveTerminal()
 if (process.argv[2] === GIT_PROCESS)
   serveTasks((report, ask) => {
     askAboutFilesBy(question => ask(question) as Promise<TrustInFiles>)

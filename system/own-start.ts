@@ -58,6 +58,14 @@ export function withoutTerminal(command: readonly string[], env = process.env): 
 }
 
 /**
+ * Keeps this program running when the terminal is closed in which Orvo was started. Otherwise, the second line that can't be logged there
+ * would end it, with all scripts and agents.
+ */
+export function outliveTerminal(): void {
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+}
+
+/**
  * Starts this program again without its console on Windows, if that was asked for, and tells if so. Closing the console would end
  * every program in it.
  */

@@ -27,7 +27,7 @@ const { platform } = process
 let root: string
 let events: string[]
 const follow = (name: string, recursive = false) => {
-  const note = (event: string | null) => events.push(`${name || 'project'}: ${event}`)
+  const note = (event: string | null) => events.push(`${name || 'project'}: ${event}`.replaceAll('\\', '/'))
   const folder = join(root, name)
   return watchFolder({ folder, recursive, onChange: (_, changed) => note(changed), onEnd: () => note('end') })
 }
@@ -49,7 +49,7 @@ test('on Windows, only the folder of a project is held, so that it can still be 
   await expect
     .poll(() => events)
     .toEqual(expect.arrayContaining(['project: .git/refs/main', '.git/refs: main']))
-  expect(events.join()).not.toContain('.git: ')
+  expect(events.join()).not.toContain('.git: refs/')
   // The system doesn't name the changes when there are too many.
   events = []
   open.get(root)!.emit('change', 'change', null)

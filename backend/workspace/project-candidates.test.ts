@@ -13,7 +13,8 @@ vi.mock('@system/files.ts', async original => {
   const files = await original<typeof import('@system/files.ts')>()
   const readEntries = (path: string) =>
     basename(path) === 'Desktop' ? Promise.reject(notPermitted(path)) : files.readEntries(path)
-  return { ...files, readEntries }
+  const isForbiddenByPerson = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EPERM'
+  return { ...files, isForbiddenByPerson, readEntries }
 })
 
 test('repositories that the computer finds are told to its own window, and to no paired device', async () => {
@@ -29,11 +30,13 @@ test('repositories that the computer finds are told to its own window, and to no
   backend.connect({ device: 'phone' }, phone)
   onTestFinished(() => {
     backend.close()
+    vi.restoreAllMocks()
     vi.unstubAllEnvs()
     rmSync(folder, { recursive: true })
   })
   // The host asks without naming a page.
   await createProjectCandidates(backend).discover_project_candidates!({ roots: [join(folder, 'code')] })
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   const { candidates, refused } = (await createProjectCandidates(backend).discover_project_candidates!({}))!
   expect(candidates.map(({ path }) => basename(path)).toSorted()).toEqual(['Pictures', 'shop'])
   expect(refused.map(path => basename(path))).toEqual(['Desktop'])
