@@ -27,6 +27,8 @@ export interface ShortcutFacts {
    * terminal's program, as for undo, which would otherwise change tabs behind the person's back.
    */
   terminal?: 'app' | 'program'
+  /** A full-screen program in a terminal, such as an editor, gets the shortcut. With Cmd it can't, so Orvo keeps it then. */
+  leftToFullScreen?: true
   /** Without a label, one is made from the id. */
   label?: string
   /** The command is hidden if this feature isn't available. */
@@ -256,6 +258,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+ArrowRight',
         label: 'Focus next part of window',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
       {
         id: 'focusPreviousWindowPart',
@@ -263,6 +266,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+ArrowLeft',
         label: 'Focus previous part of window',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
       {
         id: 'focusNotice',
@@ -270,6 +274,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+I',
         label: 'Focus latest notice',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
     ],
   },
@@ -363,6 +368,7 @@ export const commandTable = [
         terminal: 'app',
         label: 'Search in terminal or changes',
         worksInFields: true,
+        leftToFullScreen: true,
       },
     ],
   },
@@ -921,6 +927,7 @@ export const commandTable = [
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
+        leftToFullScreen: true,
       },
       {
         id: 'previousWorkspaceTabAlt',
@@ -931,6 +938,7 @@ export const commandTable = [
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
+        leftToFullScreen: true,
       },
       {
         id: 'moveWorkspaceTabLeft',

@@ -45,7 +45,7 @@ export interface TerminalAutocomplete {
   isChosen: Readonly<Ref<boolean>>
   /** Whether the line comes from the history. Nothing is suggested until the person edits it. */
   isRecalled: Readonly<Ref<boolean>>
-  followEditor: (update: ViewUpdate) => void
+  onEditorUpdate: (update: ViewUpdate) => void
   followLine: (line: PromptLine, change: LineChange) => void
   handleKeyEvent: (event: KeyboardEvent) => boolean
   /** Returns false if no command can be completed now. */
@@ -232,7 +232,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isGhostMarked: computed(() => ghostItem.value === items.value[selectedIndex.value]),
     isChosen,
     isRecalled,
-    followEditor({ docChanged, selectionSet, state, transactions }) {
+    onEditorUpdate({ docChanged, selectionSet, state, transactions }) {
       if (!docChanged && !selectionSet) return
       const isBy = (event: string) => transactions.some(one => one.isUserEvent(event))
       const isTyped = isBy('input') || isBy('delete')
