@@ -66,6 +66,8 @@ interface CommandsOfScope extends ShortcutFacts {
  * - F1 to F12, Home, End, PageUp and PageDown need the fn key. Cmd with brackets or arrows takes their place.
  * - macOS itself uses Cmd+Shift+3 to 6, Cmd+`, Cmd+H, Cmd+M, Cmd+Option+H, M, D and Escape, Ctrl+Cmd+F, D, Q and Space, Ctrl+Space,
  *   and Ctrl with an arrow.
+ *
+ * Windows uses Ctrl+Shift+0 to change the keyboard's language, and no program gets it. So `goToAllSpace` has a second shortcut.
  */
 export const commandTable = [
   {
@@ -865,6 +867,17 @@ export const commandTable = [
         macDefaultBinding: 'Ctrl+0',
         terminal: 'app',
         label: 'Go to All projects',
+        leadsToPane: true,
+        leavesEditor: true,
+        worksInFields: true,
+      },
+      {
+        id: 'goToAllSpaceAlt',
+        defaultBinding: 'Mod+Alt+0',
+        macDefaultBinding: '',
+        webDefaultBinding: '',
+        terminal: 'app',
+        label: 'Go to All projects (alt)',
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
