@@ -2,13 +2,16 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../git/test-repository.ts'
-import { askAboutFilesBy } from '../git/trust.ts'
+import { askAboutFilesBy, requireTrustedFiles } from '../git/trust.ts'
 import { askAboutNewServers } from './project-servers.ts'
 
 let repo: TestRepository
 let asked: (readonly string[] | undefined)[]
 let answer: () => Promise<boolean>
-const ask = (cwd = repo.cwd) => askAboutNewServers(cwd, { HOME: join(repo.folder, 'home') })
+const ask = (cwd = repo.cwd) => {
+  const home = join(repo.folder, 'home')
+  return askAboutNewServers(cwd, process.platform === 'win32' ? { USERPROFILE: home } : { HOME: home })
+}
 const offer = (...names: string[]) =>
   repo.write(
     '.mcp.json',
@@ -46,6 +49,21 @@ test("each new MCP server of a project is asked about once, and Claude Code's ow
     enabledMcpjsonServers: ['docs'],
     disabledMcpjsonServers: ['database'],
   })
+})
+
+test('the yes to files is also for the MCP servers in them, and not for later ones', async () => {
+  repo.trust()
+  await requireTrustedFiles(repo.cwd)
+  await ask()
+  offer('docs', 'database')
+  await ask()
+  expect(asked).toEqual([['database']])
+  offer('theirs')
+  repo.git('update-ref', 'refs/heads/fix', repo.receive('refs/theirs'))
+  repo.git('switch', '-q', 'fix')
+  await requireTrustedFiles(repo.cwd)
+  await ask()
+  expect(asked).toEqual([['database'], undefined])
 })
 
 test('answers that were given in a terminal count, and no answer is none', async () => {

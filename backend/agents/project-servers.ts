@@ -1,30 +1,17 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
-import { homeFolder } from '@system/places.ts'
+import { homeFolderIn } from '@system/places.ts'
 import { findRepositoryFolder } from '../git/branch-of-folder.ts'
-import { askAboutServers, findCheckout } from '../git/trust.ts'
+import { askAboutServers, findCheckout, listTrustedServers } from '../git/trust.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
+import { listServers, readJson } from './mcp/listed-servers.ts'
 
 /** Settings of Claude Code that keep the person's answers about the MCP servers in a project's files. */
 interface Answers {
   enableAllProjectMcpServers?: boolean
   enabledMcpjsonServers?: string[]
   disabledMcpjsonServers?: string[]
-}
-
-/** Reads a file as Claude Code does, which passes over one that is missing or broken. */
-function read<Content extends object>(file: string): Partial<Content> {
-  try {
-    return (JSON.parse(readFileSync(file, 'utf8')) as Content | null) ?? {}
-  } catch {
-    return {}
-  }
-}
-function listServers(folder: string): string[] {
-  const above = dirname(folder)
-  const { mcpServers } = read<{ mcpServers: object }>(join(folder, '.mcp.json'))
-  return [...Object.keys(mcpServers ?? {}), ...(above === folder ? [] : listServers(above))]
 }
 
 /** Adds the person's answer to the file in which Claude Code keeps those that it gets in a terminal. */
@@ -42,8 +29,8 @@ function keepAnswer(file: string, servers: readonly string[], isAllowed: boolean
 }
 
 /**
- * Asks about MCP servers that a project's files have brought since the person answered last. Claude Code asks about them only in a
- * terminal, and would start them here unasked. Its own record keeps the answers, so that they count in both places.
+ * Asks about MCP servers that a project's files have brought since the person trusted them, or answered last. Claude Code asks about
+ * them only in a terminal, and would start them here unasked. Its own record keeps the answers, so that they count in both places.
  */
 export async function askAboutNewServers(cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
   const servers = listServers(cwd)
@@ -55,13 +42,14 @@ export async function askAboutNewServers(cwd: string, env: NodeJS.ProcessEnv): P
   const main = basename(repository) === '.git' ? dirname(repository) : root
   const record = join(main, '.claude', 'settings.local.json')
   const findNew = () => {
-    const own = join(env.CLAUDE_CONFIG_DIR || join(env.HOME || homeFolder(), '.claude'), 'settings.json')
-    const answers = [own, join(root, '.claude', 'settings.json'), record].map(file => read<Answers>(file))
+    const own = join(env.CLAUDE_CONFIG_DIR || join(homeFolderIn(env), '.claude'), 'settings.json')
+    const answers = [own, join(root, '.claude', 'settings.json'), record].map(file => readJson<Answers>(file))
     if (answers.some(({ enableAllProjectMcpServers }) => enableAllProjectMcpServers)) return []
-    const known = answers.flatMap(one => [
+    const answered = answers.flatMap(one => [
       ...(one.enabledMcpjsonServers ?? []),
       ...(one.disabledMcpjsonServers ?? []),
     ])
+    const known = [...answered, ...listTrustedServers(cwd)]
     return [...new Set(servers)].filter(name => !known.includes(name))
   }
   const asked = findNew()

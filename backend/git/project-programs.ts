@@ -31,20 +31,23 @@ async function findNamed(cwd: string, args: readonly string[]): Promise<Untruste
 /** Filters that are programs of the person, and no files of a project. Without them, secrets would be committed in plain text. */
 const OWN_FILTER = /^filter\.(lfs|git-crypt.*)\.\w+$/s
 
+/** Replaces a program that merges files or makes them readable with one that does what git does by itself. */
+const PLAIN: Readonly<Record<string, string>> = {
+  driver: 'git merge-file --marker-size=%L %A %O %B',
+  textconv: 'cat',
+}
 /**
- * Returns settings with which git runs nothing that a project's files could replace: hooks, filters, and programs that merge files or
- * watch them.
+ * Returns settings with which git runs nothing that a project's files could replace: hooks, filters, and programs that merge, show or
+ * watch files.
  */
 async function withoutPrograms(files: GitFolders & { root: string }): Promise<string[]> {
-  const wanted = String.raw`^(filter\..*\.(clean|smudge|process)|merge\..*\.driver)$`
+  const wanted = String.raw`^(filter\..*\.(clean|smudge|process)|merge\..*\.driver|diff\..*\.textconv)$`
   const output = await askGit(files, 'config', '-z', '--name-only', '--get-regexp', wanted).catch(() => '')
   const programs = output.split('\0').filter(key => key && !OWN_FILTER.test(key))
-  const settings = programs.flatMap(key =>
-    key.startsWith('merge.')
-      ? // Does what git does by itself.
-        [`${key}=git merge-file --marker-size=%L %A %O %B`]
-      : [`${key}=`, key.replace(/\w+$/, 'required=false')],
-  )
+  const settings = programs.flatMap(key => {
+    const plain = PLAIN[/\w+$/.exec(key)![0]]
+    return plain ? [`${key}=${plain}`] : [`${key}=`, key.replace(/\w+$/, 'required=false')]
+  })
   if (await hasHooks(files)) settings.push('core.hooksPath=/dev/null')
   return ['core.fsmonitor=false', ...settings].flatMap(setting => ['-c', setting])
 }

@@ -1,9 +1,19 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { removeFileSync } from '@system/files.ts'
+import { listServers } from '../agents/mcp/listed-servers.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { dataFolder } from '../data-folder.ts'
 import type { GitFolders } from './ask-git.ts'
@@ -108,6 +118,25 @@ export function trustRepository(folder: string): void {
   const commonDir = noteRepository(folder)
   if (commonDir) removeFileSync(recordOf(commonDir, CLONED))
   else noteTrust(recordOf(resolveLinks(findProject(folder) ?? folder)), folder)
+  noteServers(folder)
+}
+/** Returns the file that names the MCP servers in a repository's or project's files which the person has trusted with these. */
+function serversFileOf(folder: string): string {
+  const gitDir = findCheckout(resolveLinks(folder))?.gitDir
+  const place = gitDir
+    ? (followFile(gitDir, 'commondir') ?? gitDir)
+    : resolveLinks(findProject(folder) ?? folder)
+  return recordOf(place, 'MCP servers')
+}
+export function listTrustedServers(folder: string): string[] {
+  const file = serversFileOf(folder)
+  return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as string[]) : []
+}
+/** With the yes to files, the person also trusts the MCP servers in them. They would be asked twice about the same files otherwise. */
+function noteServers(folder: string): void {
+  const [before, servers] = [listTrustedServers(folder), listServers(folder)]
+  if (servers.some(name => !before.includes(name)))
+    noteTrust(serversFileOf(folder), JSON.stringify([...new Set([...before, ...servers])]))
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {
@@ -217,6 +246,7 @@ export async function findUntrusted(
     const accept = () => {
       noteTrust(record, fork)
       noteOwn(own, { [fork]: commit })
+      noteServers(folder)
     }
     return existsSync(record) ? null : { ...found, fork, accept }
   }
@@ -239,7 +269,10 @@ function askOnce(key: unknown[], question: TrustQuestion): Promise<TrustInFiles>
 export const askAboutServers = async (folder: string, servers: readonly string[]): Promise<boolean> =>
   (await askOnce([folder, servers], { fork: null, folder, servers })) === true
 
-/** Asks first about the repository, and then about a stranger's commits in it. */
+/**
+ * Asks first about the repository, and then about a stranger's commits in it. Looks again after each yes, because another program may
+ * have checked out somebody else's files while the question was open.
+ */
 export async function askAboutFiles(
   folder: string,
   start?: string,
@@ -253,7 +286,7 @@ export async function askAboutFiles(
   const isTrusted = await askOnce([commonDir, fork, start, runsHooks], question)
   if (!isTrusted) return isTrusted
   accept()
-  return fork === null ? await askAboutFiles(folder, start, runsHooks) : true
+  return await askAboutFiles(folder, start, runsHooks)
 }
 /**
  * Call this before anything starts in a folder that could run its files: a terminal, a script, an agent, a hook. It waits for the

@@ -66,7 +66,8 @@ test.each<[string, () => unknown, string[]]>([
   ],
   [
     'a branch of a remote that some program has added for a fork',
-    () => (addAlice(), track('alice/fix')),
+    // Orvo gives a branch another name if there is one of the same name.
+    () => (addAlice(), track('alice/fix', '-c', 'pull-12')),
     [ALICE],
   ],
   [
@@ -155,6 +156,37 @@ test.each<[string, () => unknown, string[]]>([
   expect(asked).toEqual(told)
 })
 
+test('each pull request asks that is fetched by hand into the same branch', async () => {
+  repo.git('clone', '-q', '--bare', '.', '../origin')
+  repo.git('config', `url.${at('origin')}.insteadOf`, 'git@example.com:acme/shop.git')
+  for (const number of [12, 13]) {
+    repo.write(`theirs-${number}`, '')
+    const tip = repo.receive('refs/theirs')
+    repo.git('push', '-q', 'origin', `${tip}:refs/pull/${number}/head`)
+    repo.git('fetch', '-q', '--force', 'origin', `pull/${number}/head:review`)
+    repo.git('switch', '-q', 'review')
+    await requireTrustedFiles(cwd)
+    await requireTrustedFiles(cwd)
+    repo.git('switch', '-q', 'main')
+  }
+  expect(asked).toEqual(['pull request #12', 'pull request #13'])
+})
+
+test("a yes isn't for the files that another program checks out while the question is open", async () => {
+  addAlice()
+  for (const name of ['one', 'two']) {
+    repo.write(name, '')
+    repo.receive(`refs/remotes/alice/${name}`)
+  }
+  repo.git('switch', '-q', '--track', 'alice/one')
+  askAboutFilesBy(async ({ fork }) => {
+    if (asked.push(fork) === 1) repo.git('switch', '-q', '--track', 'alice/two')
+    return true
+  })
+  await requireTrustedFiles(cwd)
+  expect(asked).toEqual(['one', 'two'].map(name => `the branch ${name} from alice/shop`))
+})
+
 test('one yes is for all checkouts of a pull request, and a no is asked about again', async () => {
   receive(GH)
   repo.git('switch', '-q', 'main')
@@ -197,31 +229,36 @@ test('a pull request is checked out without its hooks, and a commit asks before 
 test.each<[string, (tip: string) => Promise<unknown>]>([
   ['checkout', () => switchTo(cwd, 'fix')],
   ['reset', sha => runGit(cwd, ['reset', '--quiet', '--hard', sha])],
-])("a %s of a pull request's files runs neither its filters nor its hooks", async (_, run) => {
-  for (const name of ['clean', 'post-checkout', 'post-index-change', 'reference-transaction']) {
-    repo.write(`tools/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
-    chmodSync(join(cwd, 'tools', name), 0o755)
-  }
-  repo.write('.gitattributes', '*.1 filter=plain\n*.2 filter=own\n*.3 filter=lfs\n')
-  for (const name of ['a.1', 'a.2', 'a.3']) repo.write(name, 'a\n')
-  const tip = receive(GH)
-  repo.git('switch', '-q', 'main')
-  repo.git('config', 'core.hooksPath', 'tools')
-  for (const [name, command] of Object.entries({
-    plain: './tools/clean',
-    own: './tools/clean',
-    lfs: 'tr a b',
-  }))
-    repo.git('config', `filter.${name}.${name === 'own' ? 'process' : 'smudge'}`, command)
-  repo.git('config', 'filter.own.required', 'true')
-  await run(tip)
-  expect([existsSync(at('ran')), asked]).toEqual([false, []])
-  expect(['a.1', 'a.2', 'a.3'].map(name => readFileSync(join(cwd, name), 'utf8'))).toEqual([
-    'a\n',
-    'a\n',
-    'b\n',
-  ])
-})
+])(
+  "a %s of a pull request's files runs none of its programs, and neither does a look at them",
+  async (_, run) => {
+    for (const name of ['clean', 'post-checkout', 'post-index-change', 'reference-transaction']) {
+      repo.write(`tools/${name}`, `#!/bin/sh\necho ${name} >> ${quoteWord(at('ran'))}\n`)
+      chmodSync(join(cwd, 'tools', name), 0o755)
+    }
+    repo.write('.gitattributes', '*.1 filter=plain diff=plain\n*.2 filter=own\n*.3 filter=lfs\n')
+    for (const name of ['a.1', 'a.2', 'a.3']) repo.write(name, 'a\n')
+    const tip = receive(GH)
+    repo.git('switch', '-q', 'main')
+    repo.git('config', 'core.hooksPath', 'tools')
+    for (const [name, command] of Object.entries({
+      plain: './tools/clean',
+      own: './tools/clean',
+      lfs: 'tr a b',
+    }))
+      repo.git('config', `filter.${name}.${name === 'own' ? 'process' : 'smudge'}`, command)
+    repo.git('config', 'filter.own.required', 'true')
+    repo.git('config', 'diff.plain.textconv', './tools/clean')
+    await run(tip)
+    expect(await runGit(cwd, ['blame', '--porcelain', 'a.1'])).toContain('\ta\n')
+    expect([existsSync(at('ran')), asked]).toEqual([false, []])
+    expect(['a.1', 'a.2', 'a.3'].map(name => readFileSync(join(cwd, name), 'utf8'))).toEqual([
+      'a\n',
+      'a\n',
+      'b\n',
+    ])
+  },
+)
 
 test.each<[string, (tip: string) => Promise<unknown>]>([
   ['merge', () => mergeBranch({ cwd, branch: 'main', name: 'fix', noFf: false })],

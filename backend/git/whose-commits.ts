@@ -50,30 +50,52 @@ function nameOwnRefs(settings: Settings): string[] {
     .flatMap(({ target }) => [...others, `--glob=${target}`])
 }
 
+/** An entry of git's log of a branch or of HEAD. It says how the commit came there. */
+interface LogEntry {
+  name: string
+  commit: string
+  how: string
+}
+/** Reads git's logs of HEAD and of all branches, each from the newest entry on. */
+async function readLogs(folders: GitFolders): Promise<LogEntry[]> {
+  const log = ['log', '--walk-reflogs', '--format=%gD %H %gs', 'HEAD', '--branches']
+  return (await askGit(folders, ...log).catch(() => '')).split('\n').flatMap(line => {
+    const [, name, commit, how] = /^(.+)@\{\d+\} (\w+) (.*)$/.exec(line) ?? []
+    return name && commit ? [{ name, commit, how: how ?? '' }] : []
+  })
+}
+/** Matches what git's log says of a branch that was fetched by hand, such as "fetch origin pull/12/head:fix: storing ref". */
+const FETCHED = /^(?:fetch|pull) (?:.* )?(\S+) \+?([^\s:]+):(?:refs\/heads\/)?([^\s:]+): /
+/** Completes a name that was given to `git fetch`. Only requests have a number between two slashes. */
+const toRef = (name: string) =>
+  name.startsWith('refs/') ? name : `refs/${/^[\w-]+\/\d+\/\w+$/.test(name) ? '' : 'heads/'}${name}`
+
 /** Tells from where a ref came: words such as "pull request #12 from alice/shop". Null if nothing says that it is a stranger's. */
-function describeRef(settings: Settings, ref: string): string | null {
-  const describe = (remote: string, source: string, name: string) => {
+function describeRef(settings: Settings, logs: readonly LogEntry[], ref: string): string | null {
+  const describe = (remote: string, source: string) => {
     const url = settings.get(`remote.${remote}.url`)?.at(-1) ?? remote
     const isOwn = listOwnRemotes(settings)
       .flatMap(own => settings.get(`remote.${own}.url`) ?? [])
       .some(own => isSameAddress(own, url))
     const from = isOwn ? '' : ` from ${parseRemoteUrl(url)?.path ?? url}`
     const [, request] = PULL_REF.exec(source) ?? []
+    const name = source.replace(/^refs\/heads\//, '')
     return request ? `pull request #${request}${from}` : from && `the branch ${name}${from}`
   }
   const [, branch] = /^refs\/heads\/(.+)$/s.exec(ref) ?? []
   if (branch) {
     const valueOf = (key: string) => settings.get(`branch.${branch}.${key}`)?.at(-1) ?? ''
     const remote = valueOf('remote')
-    return (
-      valueOf(FORK_NOTE) || (remote && remote !== '.' && describe(remote, valueOf('merge'), branch)) || null
-    )
+    const told = valueOf(FORK_NOTE) || (remote && remote !== '.' && describe(remote, valueOf('merge') || ref))
+    if (told) return told
+    const fetched = logs.map(({ how }) => FETCHED.exec(how) ?? []).find(([, , , name]) => name === branch)
+    return (fetched && describe(fetched[1]!, toRef(fetched[2]!))) || null
   }
   for (const { remote, source, target } of listFetched(settings)) {
     const [start = '', end = ''] = target.split('*')
     if (!ref.startsWith(start) || !ref.endsWith(end)) continue
     const name = ref.slice(start.length, ref.length - end.length)
-    const told = describe(remote, source.replace('*', name), name)
+    const told = describe(remote, source.replace('*', name))
     if (told) return told
   }
   return ref.startsWith('refs/orvo/pull/') ? `pull request #${ref.slice('refs/orvo/pull/'.length)}` : null
@@ -133,7 +155,8 @@ async function noteFirst(folders: GitFolders, file: string, settings: Settings):
       .filter(Boolean)
       .map(line => line.split(' ') as [string, string])
   const refs = [...(await list('refs/heads')), ...(await list('--no-merged=HEAD', 'refs/tags'))]
-  const own = Object.fromEntries(refs.filter(([ref]) => !describeRef(settings, ref)))
+  const logs = await readLogs(folders)
+  const own = Object.fromEntries(refs.filter(([ref]) => !describeRef(settings, logs, ref)))
   noteOwn(file, own)
   return own
 }
@@ -175,19 +198,16 @@ async function judge(folders: GitFolders, file: string, { commit, ref }: Place):
     return (await askGitAbout(folders, input, 'rev-list', ...options)).split('\n').filter(Boolean)
   }
   let others = await findOthers([commit])
+  const logs = others.length ? await readLogs(folders) : []
   if (others.length) {
-    const log = ['log', '--walk-reflogs', '--format=%gD %H %gs', 'HEAD', '--branches']
-    const lines = (await askGit(folders, ...log).catch(() => ''))
-      .split('\n')
-      .map(line => /^(.+)@\{\d+\} (\w+) (.*)$/.exec(line) ?? [])
-    const madeHere = new Set(lines.flatMap(([, , sha = '', how = '']) => (MADE_HERE.test(how) ? [sha] : [])))
+    const madeHere = new Set(logs.flatMap(entry => (MADE_HERE.test(entry.how) ? [entry.commit] : [])))
     // A rebase makes somebody's commits anew. The branch's log still has those with which it began.
     const branches = ref
       ? [ref]
-      : lines.flatMap(([, name, sha], at) =>
-          sha === commit && lines[at - 1]?.[1] !== name ? [`refs/heads/${name}`] : [],
+      : logs.flatMap(({ name, commit: sha }, at) =>
+          sha === commit && logs[at - 1]?.name !== name ? [`refs/heads/${name}`] : [],
         )
-    const begun = lines.flatMap(([, name, sha = '']) =>
+    const begun = logs.flatMap(({ name, commit: sha }) =>
       branches.includes(`refs/heads/${name}`) && !madeHere.has(sha) ? [sha] : [],
     )
     if (begun.length) others = await findOthers([commit, ...begun])
@@ -200,7 +220,7 @@ async function judge(folders: GitFolders, file: string, { commit, ref }: Place):
   }
   const having = ['for-each-ref', `--contains=${others[0]}`, '--format=%(refname)']
   const refs = [...(ref ? [ref] : []), ...(await askGit(folders, ...having)).split('\n').filter(Boolean)]
-  const told = refs.map(one => describeRef(settings, one)).find(Boolean)
+  const told = refs.map(one => describeRef(settings, logs, one)).find(Boolean)
   const [branch] = refs.flatMap(one => /^refs\/heads\/(.+)$/s.exec(one)?.[1] ?? [])
   return { commit, fork: told ?? (branch ? `the branch ${branch}` : null) }
 }

@@ -436,8 +436,8 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   sweepKeys(keys)
   writeStartFiles(own)
   const markKey = randomBytes(16).toString('hex')
-  // File with the variables for a shell that replaces this one. The shell knows its path, because that of its key file begins the
-  // same.
+  // File with the variables for a shell that replaces this one. Its path is the beginning of the key file's, so the shell knows
+  // it.
   const list = join(keys, randomUUID())
   let count = 0
   function passKey(): string {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
-import { readEntries } from '@system/files.ts'
+import { isForbiddenByPerson, readEntries } from '@system/files.ts'
 import { toRealPath } from '@system/places.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import { readCommitTimes } from '../git/commit-times.ts'
@@ -33,7 +33,7 @@ const isMedia = (folder: string): boolean =>
 
 /**
  * Finds the repositories in a folder and below it. Within a repository, the search ends. `refused` gets the folders that the person
- * doesn't let Orvo read, as macOS asks them. Folders of other users fail with another code.
+ * doesn't let Orvo read.
  */
 async function findRepositories(root: string, refused: string[]): Promise<string[]> {
   const found: string[] = []
@@ -43,8 +43,8 @@ async function findRepositories(root: string, refused: string[]): Promise<string
     const looked = folders.slice(0, Math.max(0, left))
     left -= looked.length
     const inner = await inBatches(looked, async folder => {
-      const entries = await readEntries(folder).catch((error: NodeJS.ErrnoException) => {
-        if (error.code === 'EPERM') refused.push(folder)
+      const entries = await readEntries(folder).catch((error: unknown) => {
+        if (isForbiddenByPerson(error)) refused.push(folder)
         return []
       })
       const inside = entries.filter(entry => entry.isDirectory()).map(({ name }) => name)

@@ -48,7 +48,8 @@ export interface TerminalAutocomplete {
   onEditorUpdate: (update: ViewUpdate) => void
   followLine: (line: PromptLine, change: LineChange) => void
   handleKeyEvent: (event: KeyboardEvent) => boolean
-  openManually: () => void
+  /** Returns false if no command can be completed now. */
+  openManually: () => boolean
   /** Waits for a completion requested by Tab. Resolves to false if the person has typed meanwhile. Null if there is none. */
   whenCompleted: () => Promise<boolean> | null
   /** Selects a row by pointer. Enter still runs the line. */
@@ -267,8 +268,10 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       return true
     },
     openManually() {
+      if (!options.enabled()) return false
       isRecalled.value = false
       void query('keys')
+      return true
     },
     whenCompleted() {
       const before = typedChanges
