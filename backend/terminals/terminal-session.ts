@@ -442,11 +442,11 @@ export class TerminalSession {
     await exit
   }
   /**
-   * Ends the program, and lets a script take as long as it needs to save: the person sees that it still runs, and can end it at
-   * once. Shells and sign-ins have a time limit, because Ctrl+C may not end the program in them.
+   * Ends the program, and lets it take as long as it needs to save: the person sees that it still runs, and can end it at once. A
+   * sign-in has a time limit, because Ctrl+C may not end its program.
    */
   stopPatiently(): Promise<void> {
-    return this.stop(this.kind === 'shell' || this.signInAgent !== null ? undefined : Infinity)
+    return this.stop(this.signInAgent === null ? Infinity : undefined)
   }
   /** Called when the person stops the program. A second call ends it at once. */
   async stopOrEnd(): Promise<void> {
