@@ -130,6 +130,9 @@ export class TerminalSession {
   private readonly left: Process[] = []
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
+  /** Resolves when the person has to answer a question before the program can start. */
+  whenAsked: Promise<void> = new Promise(() => {})
+  noteAsked = () => {}
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
@@ -266,6 +269,7 @@ export class TerminalSession {
   private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     if (this.kind === 'shell') this.health = 'starting'
     this.fault = null
+    this.whenAsked = new Promise(done => (this.noteAsked = done))
     const waiting = new AbortController()
     const { signal } = waiting
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))

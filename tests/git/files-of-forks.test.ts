@@ -138,6 +138,29 @@ test.each([
   },
 )
 
+test('a terminal opens while the person is asked, and knows its commands however long they think', async () => {
+  await receivePull()
+  const binding = {
+    kind: 'shell',
+    scope: 'project',
+    projectId: 'p',
+    label: 'Shell',
+    groupId: null,
+    cwd: project,
+  } as const
+  const attach = () =>
+    backend.invoke('terminal_attach', { paneId: 'p', viewId: 'p:1', binding, cols: 80, rows: 24 })
+  expect((await attach()).sessionId).toBeNull()
+  const list = () => backend.invoke('list_trust_questions', null)
+  await expect.poll(list).toHaveLength(1)
+  const [question] = await list()
+  // The shell has to read this key within half a minute.
+  expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(false)
+  await backend.invoke('answer_trust_question', { id: question!.id, isTrusted: true })
+  await expect.poll(async () => (await attach()).sessionId).not.toBeNull()
+  expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(true)
+})
+
 test('an agent that only writes a commit message works without the files, and without a question', async () => {
   await receivePull()
   const place = { cwd: project, threadId: 'message', purpose: 'ephemeral' } as const
