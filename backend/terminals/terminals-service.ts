@@ -445,7 +445,7 @@ export function createTerminalsService(
         const isCatchingUp = pace.hasMissedOutput && !isNew
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
-        if (session.kind === 'shell' && !session.running) {
+        if (session.kind === 'shell' && !session.running && !session.isRefused) {
           const started = start(session).catch((error: unknown) => {
             // If there is earlier output, the view opens anyway, and shows the error above it. It also does if the person has
             // refused the start, because the page would try again and again, and each time they would be asked.

@@ -138,7 +138,7 @@ test.each([
   },
 )
 
-test('a terminal opens while the person is asked, and knows its commands however long they think', async () => {
+test('a terminal asks only when it is to start, and knows its commands however long the person thinks', async () => {
   await receivePull()
   const binding = {
     kind: 'shell',
@@ -150,14 +150,25 @@ test('a terminal opens while the person is asked, and knows its commands however
   } as const
   const attach = () =>
     backend.invoke('terminal_attach', { paneId: 'p', viewId: 'p:1', binding, cols: 80, rows: 24 })
-  expect((await attach()).sessionId).toBeNull()
   const list = () => backend.invoke('list_trust_questions', null)
-  await expect.poll(list).toHaveLength(1)
-  const [question] = await list()
-  // The shell has to read this key within half a minute.
-  expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(false)
-  await backend.invoke('answer_trust_question', { id: question!.id, isTrusted: true })
-  await expect.poll(async () => (await attach()).sessionId).not.toBeNull()
+  async function answer(isTrusted: boolean): Promise<void> {
+    await expect.poll(list).toHaveLength(1)
+    // The shell has to read this key within half a minute.
+    expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(false)
+    const [question] = await list()
+    await backend.invoke('answer_trust_question', { id: question!.id, isTrusted })
+  }
+  expect((await attach()).sessionId).toBeNull()
+  await answer(false)
+  await expect
+    .poll(async () => (await attach()).state.health.lastError)
+    .toContain("you don't trust the branch fix")
+  expect(await list()).toEqual([])
+
+  const started = backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await answer(true)
+  await started
+  expect((await attach()).sessionId).not.toBeNull()
   expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(true)
 })
 
