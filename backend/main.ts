@@ -1,14 +1,14 @@
 import { stat } from 'node:fs'
+import { outliveTerminal } from '@system/own-start.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
-import { createSentPrompts } from './ai/sent-prompts.ts'
+import { createSentPrompts } from './ai/prompts/sent-prompts.ts'
 import { createReviewCommentTools } from './ai/tools/review-comment-tools.ts'
 import { createAssistantService } from './assistant/assistant-service.ts'
 import { createAiUsageService } from './ai-usage/ai-usage-service.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
-import type { Invoke } from './automations/run-context.ts'
 import type { ShellRequest } from './automations/shell.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { finishChanges } from './git/alone.ts'
@@ -30,7 +30,7 @@ import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
 import { createPullRequestsService } from './pull-requests/pull-requests-service.ts'
 import { createRemoteControlService } from './remote-control/remote-control-service.ts'
-import type { Ask, Backend, Handler, Handlers, Service } from './service.ts'
+import type { Ask, Backend, Handler, Handlers, Invoke, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { serveTasks } from './task-client.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
@@ -121,7 +121,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       isAtWorkIn: folder => terminals.isAtWorkIn(folder) || ai.isAtWorkIn(folder),
       noteTrusted: pullRequests.lookNow,
     }),
-    createCommitSplitService(backend, ai.work, ai.linkThread),
+    createCommitSplitService(backend, ai.work),
     pullRequests,
     tasks,
     library,
@@ -152,7 +152,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   tasks.useAutomations(automations.workflows)
   automations.workflows.onChange(pullRequests.noteWaiting)
   Object.assign(handlers, automations.handlers)
-  pullRequests.followAgents(invoke, ai.linkThread)
+  pullRequests.followAgents(invoke)
   ai.offerTools(createReviewCommentTools(invoke, id => ai.findThread(id)!.view.cwd))
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [
@@ -169,6 +169,7 @@ if (process.env.ORVO_THREADS) {
   stat('/', () => {})
   delete process.env.UV_THREADPOOL_SIZE
 }
+outliveTerminal()
 if (process.argv[2] === GIT_PROCESS)
   serveTasks((report, ask) => {
     askAboutFilesBy(question => ask(question) as Promise<TrustInFiles>)

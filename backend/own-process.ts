@@ -28,7 +28,7 @@ export function takeEnvironment({ umask, variables }: EnvironmentChange): void {
     else process.env[name] = value
   process.umask(umask)
 }
-/** Does that in this process and all of its helpers. */
+/** Changes the environment of this process and of all its helpers. */
 export function shareEnvironment(environment: EnvironmentChange): void {
   takeEnvironment(environment)
   const news: EnvironmentNews = { environment }

@@ -64,6 +64,26 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test('an agent saves when its input ends, and takes along what it has started', async () => {
+  const work = `
+    const { spawn } = require('node:child_process')
+    const { writeFileSync } = require('node:fs')
+    process.on('SIGTERM', () => {})
+    const server = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' })
+    server.unref()
+    process.stdin.resume().on('end', () => setTimeout(() => {
+      writeFileSync('saved', '')
+      process.exit()
+    }, 300))
+    writeFileSync('server', String(server.pid))`
+  const launch = { id: '', name: '', program: process.execPath, args: ['-e', work], env: {}, startMs: 0 }
+  const agent = new AgentProcess(launch, folder)
+  await expect.poll(() => existsSync(fileOf('server')) && readFileSync(fileOf('server'), 'utf8')).toBeTruthy()
+  const server = Number(readFileSync(fileOf('server'), 'utf8'))
+  await agent.end()
+  expect([existsSync(fileOf('saved')), isRunning(server)]).toEqual([true, false])
+})
+
 test.runIf(process.platform === 'linux')(
   "a program that has got the id of an ended process of a script isn't killed in its place",
   async () => {

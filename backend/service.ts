@@ -46,7 +46,9 @@ export interface Backend {
   onFocusChange(listener: (focused: boolean) => void): void
 }
 
-/** Runs a command as if a page had sent it. */
+/** Calls a command of any service from within the backend. Throws if the command fails. */
+export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
+/** Answers a command that a page or a phone has sent, so its name and payload may be wrong. A failure is part of the reply. */
 export type Ask = (name: string, payload: unknown, from?: Client) => Promise<Reply>
 
 export interface Service {

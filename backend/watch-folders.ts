@@ -1,12 +1,14 @@
-import { existsSync, type FSWatcher, watch } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { watchFolder } from '@system/watching.ts'
 
 const QUIET_MS = 300
 
 /** Notices changes in folders to which other programs write. Several changes are reported together. */
 export class FolderWatch {
   private wanted: readonly string[] = []
-  private readonly watchers = new Map<string, FSWatcher>()
+  /** Functions that end the watching, by the watched folder. */
+  private readonly watchers = new Map<string, () => void>()
   /** Names whose changes count in a watched folder. Without any, all changes in it count. */
   private names = new Map<string, Set<string>>()
   private timer: NodeJS.Timeout | undefined
@@ -31,7 +33,7 @@ export class FolderWatch {
   }
   private enter(place: string): void {
     try {
-      const watcher = watch(place, { persistent: false }, (_, name) => {
+      const onChange = (_: string, name: string | null) => {
         const names = this.names.get(place)
         // Files with this ending are still being written.
         if (name?.endsWith('.new') || (name && names?.size && !names.has(name))) return
@@ -42,15 +44,14 @@ export class FolderWatch {
           this.follow(this.wanted)
           this.onChange()
         }, QUIET_MS).unref()
-      })
-      watcher.on('error', () => this.leave(place))
-      this.watchers.set(place, watcher)
+      }
+      this.watchers.set(place, watchFolder({ folder: place, onChange, onEnd: () => this.leave(place) }))
     } catch {
       // The system allows no more watchers. The person still sees changes when they open a list anew.
     }
   }
   private leave(place: string): void {
-    this.watchers.get(place)?.close()
+    this.watchers.get(place)?.()
     this.watchers.delete(place)
   }
   close(): void {

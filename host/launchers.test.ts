@@ -44,6 +44,7 @@ test('macOS gets an application that starts Orvo, also if a step failed the firs
   const [app, plist] = ['~/Applications/Orvo.app', '~/Applications/Orvo.app/Contents/Info.plist']
   expect(system.started).toEqual([
     `osacompile -o ${app} ~/Library/Application Support/Orvo/new-open-link.applescript`,
+    `rm -f ${app}/Contents/Resources/Assets.car`,
     `sips -s format icns icon.png --out ${app}/Contents/Resources/applet.icns`,
     `plutil -replace CFBundleIdentifier -string app.orvo.Orvo ${plist}`,
     `plutil -replace LSUIElement -bool true ${plist}`,
@@ -51,7 +52,7 @@ test('macOS gets an application that starts Orvo, also if a step failed the firs
     `codesign --force --sign - ${app}`,
     `lsregister -f ${app}`,
   ])
-  expect(execFile).toHaveBeenCalledTimes(10)
+  expect(execFile).toHaveBeenCalledTimes(12)
 })
 
 test("the Start menu's entry has the whole command, also if the person is called Zoë", async () => {

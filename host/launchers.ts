@@ -49,6 +49,8 @@ export async function installOnMac(command: string[], icon: string): Promise<voi
   const links = [{ CFBundleURLName: 'Orvo', CFBundleURLSchemes: [APP_LINK_SCHEME] }]
   for (const [program, ...args] of [
     ['osacompile', '-o', bundle, source],
+    // Newer versions of macOS would take the icon of AppleScript from this file, whatever `applet.icns` is.
+    ['rm', '-f', join(contents, 'Resources', 'Assets.car')],
     ['sips', '-s', 'format', 'icns', icon, '--out', join(contents, 'Resources', 'applet.icns')],
     set('CFBundleIdentifier', '-string', 'app.orvo.Orvo'),
     set('LSUIElement', '-bool', 'true'),

@@ -8,7 +8,7 @@ import {
   forgetChoice,
   ownBrowserFolder,
 } from '@system/browsers.mjs'
-import { leaveConsole } from '@system/own-start.ts'
+import { leaveConsole, outliveTerminal } from '@system/own-start.ts'
 import { leaveNpm, leaveTerminal, setOwnShell } from '@system/person-environment.ts'
 import { applicationData } from '@system/places.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
@@ -34,6 +34,7 @@ function profileFolder(): string {
 
 async function main(): Promise<void> {
   if (leaveConsole()) return
+  outliveTerminal()
   let end = (): void => process.exit(130)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => end())
   leaveNpm()

@@ -43,10 +43,7 @@ function isNodeScript(path: string): boolean {
 }
 
 /** Adds the folder of our own Node.js to the search path, as agents need its `npx` if none is installed. */
-const searchPath = (): NodeJS.ProcessEnv =>
-  process.platform === 'win32'
-    ? {}
-    : { PATH: [process.env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter) }
+const searchPath = (): string => [process.env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter)
 
 /**
  * Size of the thread pool. Accessing a disconnected network drive blocks a thread, and with the default of four, access to all
@@ -67,7 +64,8 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
     windowsHide: true,
     env: {
       ...env,
-      ...searchPath(),
+      // Windows calls it "Path", but takes this one of the two.
+      PATH: searchPath(),
       // The backend serves the page to paired devices, too.
       ORVO_PAGE: join(applicationFolder, '.output', 'public'),
       VELMORA_HOST_EXECUTABLE: OWN_NODE,

@@ -86,8 +86,8 @@ export type BrowserViewAction =
   /** Returns whether the page may download a file. The person may have to allow it first. */
   | { type: 'awaitDownload' }
   /**
-   * Returns where a window belongs that the page opens. `value` is true if it communicates with the page, and lies above it. `text`
-   * is its address if it belongs in a pane of its own, because a link was clicked with Ctrl, Shift or the middle button.
+   * Returns where to show a window that the page opens. `value` is true if it communicates with the page, so it lies above it.
+   * `text` is its address if it opens in a pane of its own, because a link was clicked with Ctrl, Shift or the middle button.
    */
   | { type: 'placeWindow'; url: string }
   /** Closes the window that lies above the page. Returns false if there is none. */

@@ -26,7 +26,9 @@ export function splitLines(text: string): string[] {
   if (lines.at(-1) === '') lines.pop()
   return lines
 }
-/** Lines with their line feeds, because a last line without one differs from one that has it. */
+/**
+ * Splits a text into lines and keeps their line feeds. Otherwise, a text that ends with a line feed would equal one that doesn't.
+ */
 export function splitWholeLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }

@@ -10,8 +10,12 @@ const TRIES = 10
 const WAIT_MS = 100
 export const isHeld = (error: unknown): boolean =>
   ['EACCES', 'EBUSY', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
-const isWorthWaiting = (error: unknown, triesLeft: number) =>
-  process.platform === 'win32' && triesLeft > 0 && isHeld(error)
+/**
+ * Tells if Windows refused to change a file because another program has it open. Missing access rights look the same there, but are
+ * rarer.
+ */
+export const isOpenElsewhere = (error: unknown): boolean => process.platform === 'win32' && isHeld(error)
+const isWorthWaiting = (error: unknown, triesLeft: number) => triesLeft > 0 && isOpenElsewhere(error)
 
 async function patiently(act: () => Promise<void>, triesLeft = TRIES): Promise<void> {
   try {
@@ -44,6 +48,10 @@ const WITH_PATIENCE = { recursive: true, force: true, maxRetries: 5, retryDelay:
 /** Deletes a file or folder, if there is one. */
 export const remove = (path: string): Promise<void> => rm(path, WITH_PATIENCE)
 export const removeSync = (path: string): void => rmSync(path, WITH_PATIENCE)
+
+/** Tells if the person has forbidden Orvo to read a folder when macOS asked. Other systems use this code for other reasons. */
+export const isForbiddenByPerson = (error: unknown): boolean =>
+  process.platform === 'darwin' && (error as NodeJS.ErrnoException).code === 'EPERM'
 
 /** An entry of a folder, with its kind. */
 export type Entry = Pick<Dirent, 'name' | 'isDirectory' | 'isFile' | 'isSymbolicLink'>

@@ -47,8 +47,9 @@ export async function viewerOf(path: string): Promise<[program: string, ...args:
 
 /** Source of a script that names the application in which macOS opens an address. */
 const ASK_MAC = `ObjC.import('AppKit')
-const run = ([url]) =>
-  ObjC.unwrap($.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(url)).path)`
+function run([url]) {
+  return ObjC.unwrap($.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(url)).path)
+}`
 
 /**
  * The command that opens an address with the person's own program for it. On macOS, `open` gives it to any running copy of that

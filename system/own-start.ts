@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
-import { applicationData } from './places.ts'
+import { writeHostScript } from './script-host.ts'
 import { findLoginShell } from './shells.ts'
 
 /** A script for Windows Script Host that starts a program without a console window, which the person could close by mistake. */
@@ -54,11 +54,15 @@ export function withoutTerminal(command: readonly string[], env = process.env): 
     return [findLoginShell(env, '/bin/zsh'), '-lc', START_OR_SUCCESSOR, ...command]
   }
   if (process.platform !== 'win32') return [...command]
-  const folder = join(applicationData(), 'Orvo')
-  const launcher = join(folder, 'start.js')
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(launcher, WITHOUT_CONSOLE)
-  return ['wscript.exe', '//B', '//E:jscript', launcher, ...command]
+  return ['wscript.exe', '//B', '//E:jscript', writeHostScript('start.js', WITHOUT_CONSOLE), ...command]
+}
+
+/**
+ * Keeps this program running when the terminal is closed in which Orvo was started. Otherwise, the second line that can't be logged there
+ * would end it, with all scripts and agents.
+ */
+export function outliveTerminal(): void {
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }
 
 /**

@@ -11,26 +11,35 @@ import {
   setOwnShell,
 } from './person-environment.ts'
 
-test('programs get the environment that the person had before `npm start`', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-npm-'))
-  try {
-    const clone = join(folder, 'orvo')
-    mkdirSync(clone)
-    const print = 'node -e "console.log(JSON.stringify(process.env))"'
-    writeFileSync(join(clone, 'package.json'), JSON.stringify({ scripts: { start: print } }))
-    const { HOME, LANG = 'C.UTF-8', PATH } = process.env
-    const own = { HOME, LANG, PATH: `./node_modules/.bin:${PATH}`, NPM_TOKEN: 'secret', ORVO_PROFILE: folder }
-    const given = execFileSync('npm', ['start', '--silent'], { cwd: clone, env: own, encoding: 'utf8' })
-    const env = JSON.parse(given) as Record<string, string>
-    expect(env).toMatchObject({ npm_lifecycle_event: 'start', EDITOR: 'vi' })
-    leaveNpm(env)
-    // The shell that npm starts sets these two.
-    const { OLDPWD: _, PWD: __, ...left } = personEnvironment(env)
-    expect(left).toEqual({ HOME, LANG, PATH: own.PATH, NPM_TOKEN: 'secret' })
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
-})
+test.skipIf(process.platform === 'win32')(
+  'programs get the environment that the person had before `npm start`',
+  () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-npm-'))
+    try {
+      const clone = join(folder, 'orvo')
+      mkdirSync(clone)
+      const print = 'node -e "console.log(JSON.stringify(process.env))"'
+      writeFileSync(join(clone, 'package.json'), JSON.stringify({ scripts: { start: print } }))
+      const { HOME, LANG = 'C.UTF-8', PATH } = process.env
+      const own = {
+        HOME,
+        LANG,
+        PATH: `./node_modules/.bin:${PATH}`,
+        NPM_TOKEN: 'secret',
+        ORVO_PROFILE: folder,
+      }
+      const given = execFileSync('npm', ['start', '--silent'], { cwd: clone, env: own, encoding: 'utf8' })
+      const env = JSON.parse(given) as Record<string, string>
+      expect(env).toMatchObject({ npm_lifecycle_event: 'start', EDITOR: 'vi' })
+      leaveNpm(env)
+      // The shell that npm starts sets these two.
+      const { OLDPWD: _, PWD: __, ...left } = personEnvironment(env)
+      expect(left).toEqual({ HOME, LANG, PATH: own.PATH, NPM_TOKEN: 'secret' })
+    } finally {
+      rmSync(folder, { recursive: true })
+    }
+  },
+)
 
 test('Volta looks for the version that a project chooses, although it has started Orvo', () => {
   const env = {
@@ -43,6 +52,7 @@ test('Volta looks for the version that a project chooses, although it has starte
 
 test.each([
   [{ TMUX: '/tmp/tmux-1000/default,812,0', TMUX_PANE: '%0', GPG_TTY: '/dev/pts/3' }, {}],
+  [{ TERM: 'xterm', TERM_PROGRAM: 'Apple_Terminal', TERM_SESSION_ID: '7F3A' }, { TERM: 'xterm' }],
   [{ VSCODE_GIT_ASKPASS_MAIN: 'ask.js', GIT_ASKPASS: 'ask.sh' }, { VSCODE_GIT_ASKPASS_MAIN: 'ask.js' }],
   [{ GIT_ASKPASS: 'own-ask' }, { GIT_ASKPASS: 'own-ask' }],
 ])('programs ask and open nothing in the terminal in which Orvo was started: %o', (env, left) => {

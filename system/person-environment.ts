@@ -34,12 +34,15 @@ export function leaveNpm(env = process.env): void {
   env.PATH = folders.slice(Math.max(0, first)).join(delimiter)
 }
 
+/** Variables by which programs find the terminal in which they run. */
+const OF_TERMINAL = /^(GPG_TTY|TMUX|TMUX_PANE|STY|TERM_PROGRAM|TERM_PROGRAM_VERSION|TERM_SESSION_ID)$/
 /**
  * Removes the variables by which programs find the terminal in which Orvo was started. GnuPG would ask for passphrases there, fzf and
- * agents would open panes in its tmux, and git would ask in the window of VS Code.
+ * agents would open panes in its tmux, git would ask in the window of VS Code, and on macOS each shell would save its history as that
+ * of the window of Terminal.
  */
 export function leaveTerminal(env = process.env): void {
-  for (const name of ['GPG_TTY', 'TMUX', 'TMUX_PANE', 'STY']) delete env[name]
+  for (const name of Object.keys(env)) if (OF_TERMINAL.test(name)) delete env[name]
   if (env.VSCODE_GIT_ASKPASS_MAIN) delete env.GIT_ASKPASS
 }
 

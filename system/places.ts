@@ -76,6 +76,9 @@ export const expandHome = (path: string): string =>
   /^~(?=$|[/\\])/.test(path) ? join(homedir(), path.slice(1)) : path
 /** The person's home folder, as a real path. */
 export const homeFolder = (): string => toRealPath(homedir())
+/** Returns the home folder that a program with this environment takes. On Windows, `HOME` may name another one, for git. */
+export const homeFolderIn = (env: NodeJS.ProcessEnv): string =>
+  (process.platform === 'win32' ? env.USERPROFILE : env.HOME) || homeFolder()
 /** Names a real path as the person's shells do, if their home folder is behind a link. They write `~` only for such paths. */
 export function nameInShells(path: string): string {
   const way = relative(homeFolder(), path)

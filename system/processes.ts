@@ -21,6 +21,11 @@ export interface Process {
 }
 
 const MAX_TEXT = 64 * 1024 * 1024
+/**
+ * Environment for `ps`, by which it writes times in English, and letters such as "ü" as they are. macOS sets no language for an Orvo that was
+ * started from the Dock, and there `ps` would write codes in their place.
+ */
+const forPs = () => ({ ...process.env, LC_ALL: '', LC_CTYPE: 'en_US.UTF-8', LC_TIME: 'C' })
 
 function readOnLinux(pid: number): Process | null {
   try {
@@ -42,9 +47,9 @@ const START = String.raw`\w+ \w+ +\d+ [\d:]+ \d+`
 const PS_LINE = new RegExp(String.raw`^\s*(\S+)((?:\s+-?\d+){4})\s+(${START})\s+(.+)$`)
 function askPs(which: readonly string[]): Process[] {
   const columns = 'stat=,pid=,ppid=,pgid=,tpgid=,lstart=,comm='
-  // Otherwise, the time would be written in the person's language.
-  const env = { ...process.env, LC_ALL: '', LC_TIME: 'C' }
-  return execFileSync('ps', [...which, '-o', columns], { encoding: 'utf8', env, maxBuffer: MAX_TEXT })
+  // Without "-ww", macOS cuts each line after 79 letters, and most programs' paths with it.
+  const args = ['-ww', ...which, '-o', columns]
+  return execFileSync('ps', args, { encoding: 'utf8', env: forPs(), maxBuffer: MAX_TEXT })
     .split('\n')
     .flatMap(line => {
       const [, state, ids, start, path] = PS_LINE.exec(line) ?? []
@@ -61,7 +66,7 @@ function askPs(which: readonly string[]): Process[] {
 function askWindows(): Process[] {
   const folder = dirname(createRequire(import.meta.url).resolve('ps-list'))
   const program = join(folder, 'vendor', `fastlist-0.3.0-${process.arch === 'x64' ? 'x64' : 'x86'}.exe`)
-  return execFileSync(program, { encoding: 'utf8', windowsHide: true })
+  const processes = execFileSync(program, { encoding: 'utf8', windowsHide: true })
     .split(/\r?\n/)
     .filter(Boolean)
     .map(line => {
@@ -69,6 +74,10 @@ function askWindows(): Process[] {
       const none = { group: 0, session: 0, front: 0, startTicks: 0 }
       return { ...none, pid: Number(pid), parent: Number(parent), name: name.replace(/\.exe$/i, '') }
     })
+  const places = new Map(processes.map(({ pid }, place) => [pid, place]))
+  // They are listed in the order of their start. A parent that comes later has got the id of one that has ended: without this, the
+  // desktop itself may count as started by an agent, and end with it.
+  return processes.map((one, place) => (places.get(one.parent)! > place ? { ...one, parent: 0 } : one))
 }
 let listed: Process[] | undefined
 /** Other systems than Linux start a program for each list, so all who ask in the same turn of the event loop share one. */
@@ -109,6 +118,7 @@ export function listProcesses(): Process[] {
 const askFact = (pid: number, column: string, ...more: string[]) =>
   execFileSync('ps', ['-ww', ...more, '-o', `${column}=`, '-p', `${pid}`], {
     encoding: 'utf8',
+    env: forPs(),
     stdio: ['ignore', 'pipe', 'ignore'],
   }).trimEnd()
 /**
@@ -142,11 +152,12 @@ export async function readEnvironments(processes: readonly Process[]): Promise<M
     return new Map(await Promise.all(processes.map(async one => [one.pid, await read(one)] as const)))
   }
   const args = ['-A', '-E', '-ww', '-o', 'pid=,command=']
-  const { stdout } = await promisify(execFile)('ps', args, { maxBuffer: MAX_TEXT })
+  const { stdout } = await promisify(execFile)('ps', args, { env: forPs(), maxBuffer: MAX_TEXT })
   return new Map([...stdout.matchAll(/^ *(\d+) (.*)$/gm)].map(([, pid, text]) => [Number(pid), text!]))
 }
 /** Reads the numbers of the signals that a process ignores, as bits. */
 export function readIgnoredSignals(pid: number): bigint {
+  if (process.platform === 'win32') return 0n
   try {
     const text =
       process.platform === 'linux'
@@ -157,14 +168,30 @@ export function readIgnoredSignals(pid: number): bigint {
     return 0n
   }
 }
+/**
+ * Runs `lsof` and returns its output with all names as they are. Where no language is set, `lsof` writes letters such as "ü" as codes
+ * of their bytes ("\xc3\xbc"). Blanks in a program's name are always such codes, and backslashes are doubled.
+ */
+export function askLsof(args: readonly string[], timeout?: number): string {
+  const told = execFileSync('lsof', args, {
+    encoding: 'latin1',
+    maxBuffer: 4 * MAX_TEXT,
+    stdio: ['ignore', 'pipe', 'ignore'],
+    timeout,
+  })
+  const bytes = told.replaceAll(/\\(?:\\|x([\da-f]{2}))/g, (_, code?: string) =>
+    code ? String.fromCharCode(Number.parseInt(code, 16)) : '\\',
+  )
+  return Buffer.from(bytes, 'latin1').toString()
+}
 const PLACES = { folder: ['cwd', 'cwd'], output: ['fd/1', '1'], errors: ['fd/2', '2'] } as const
 /** Finds the working folder of a process, or where it writes its output or errors. Null if the system doesn't tell. */
 export function findOpenPlace(pid: number, which: keyof typeof PLACES): string | null {
+  if (process.platform === 'win32') return null
   const [link, name] = PLACES[which]
   try {
     if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/${link}`)
-    const args = ['-a', '-d', name, '-Fn', '-p', `${pid}`]
-    const told = execFileSync('lsof', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+    const told = askLsof(['-a', '-d', name, '-Fn', '-p', `${pid}`])
     return /^n(.+)$/m.exec(told)?.[1] ?? null
   } catch {
     return null

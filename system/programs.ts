@@ -25,8 +25,8 @@ export function findProgram(command: string): string | null {
 }
 
 /**
- * Finds a program that an application of macOS brings along. `name` is how the application's name begins: some have their edition or
- * version behind it. The shortest name is that of the usual one.
+ * Finds a program within an application of macOS. `name` is how the application's name begins, because an edition or a version
+ * may follow. Of several applications, the one with the shortest name is taken.
  */
 export function findInApplications(name: string, program: string): string | null {
   if (process.platform !== 'darwin') return null
@@ -68,6 +68,13 @@ export const byCommandInterpreter = (line: string): ProgramStart => ({
   args: ['/d', '/s', '/c', `"${line}"`],
   verbatim: true,
 })
+
+/**
+ * Whether a program starts in this folder. The command interpreter doesn't enter folders without a drive letter, such as those in the
+ * network, and runs the command in the folder of Windows.
+ */
+export const startsIn = ({ verbatim }: ProgramStart, folder: string): boolean =>
+  !verbatim || !folder.startsWith(String.raw`\\`)
 
 /** How to start a program so that it gets exactly these arguments. Windows itself can't start batch scripts directly. */
 export function startOf(program: string, args: readonly string[]): ProgramStart {

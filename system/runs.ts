@@ -253,6 +253,26 @@ export async function endProcesses(
   }
 }
 
+/**
+ * Lists what ends with a program that was started with `ownTree`, also after the program's own end. `before` lists the processes at
+ * a time when it was still there.
+ */
+export function listTree(first: number, before: readonly Process[]): Process[] {
+  const now = listProcesses()
+  if (process.platform !== 'win32')
+    return listHeld(
+      now.filter(({ session }) => session === first),
+      first,
+      before,
+    )
+  // Windows has no sessions, but tells for each process which one has started it, even if that has ended.
+  const old = new Set(before.map(({ pid }) => pid))
+  const started = listDescendants(first, [...before, ...now.filter(({ pid }) => !old.has(pid))])
+  const own = new Map(
+    [...before.filter(({ pid }) => pid === first), ...started].map(one => [one.pid, one.name]),
+  )
+  return now.filter(({ name, pid }) => own.get(pid) === name)
+}
 /** Lists what ends with a program that was started in a process group of its own. */
 export const listGroup = (first: number): Process[] =>
   listHeld(

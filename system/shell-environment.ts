@@ -24,7 +24,7 @@ const BEFORE_PROMPT: Readonly<Record<string, string>> = {
   fish: 'emit fish_prompt',
 }
 
-/** Environment that programs inherit from the shell that starts them. */
+/** What programs inherit from the shell that starts them. */
 export interface ShellEnvironment {
   variables: Record<string, string>
   /** Rights that new files don't get, as a number with three octal digits. */
@@ -134,7 +134,7 @@ function ask(
       )
       if (how === '!')
         return end({ variables: inheritedVariables(variables), umask: Number.parseInt(umask!, 8) })
-      // The successor still waits, so that its name can be seen.
+      // The shell may have replaced itself by another one, which still waits, so its name can be read.
       const successor = readProcess(child.pid!)?.name
       kill()
       end(successor && isShellName(successor) ? { shell: successor, env: variables } : null)

@@ -39,7 +39,11 @@ export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
 
 /** Runs a command line in the person's shell. If the environment isn't that of a terminal yet, a login shell makes it. */
 export function byOwnShell(command: string, env: Environment, isOfTerminal = false): ProgramStart {
-  if (process.platform === 'win32') return byCommandInterpreter(command)
+  if (process.platform === 'win32') {
+    // The command interpreter would only run the first line. One that ends with such a sign goes on in the next.
+    const line = command.trim().replaceAll(/([&|^]?)\s*\n\s*/g, (_, sign: string) => sign || '&')
+    return byCommandInterpreter(line)
+  }
   const file = findLoginShell(env, '/bin/sh')
   // With "-f", zsh doesn't read `.zshenv` again, which may put other versions of tools first in `PATH`.
   const known = file.endsWith('zsh') ? ['-f', '-c'] : ['-c']

@@ -19,7 +19,10 @@ const START_FILES: Readonly<Record<string, readonly string[]>> = {
     $XDG_CONFIG_HOME/fish/config.fish $XDG_CONFIG_HOME/fish/conf.d $XDG_CONFIG_HOME/fish/fish_variables
   `),
 }
-/** Where version managers and direnv keep what the person has installed, chosen and allowed. Installers on macOS use /etc/paths.d. */
+/**
+ * Folders and files in which version managers and direnv store their settings and installed versions. A change there may change
+ * the environment of new terminals. On macOS, installers write to /etc/paths.d.
+ */
 const OF_TOOLS = words(`
   /etc/paths.d ~/.condarc ~/.tool-versions
   $ASDF_DATA_DIR/installs
@@ -86,17 +89,17 @@ function listNamed(file: string, env: Environment): string[] {
       .filter(path => isAbsolute(path) && !/[*?[]/.test(path) && !/^\/(dev|proc)\//.test(path))
   )
 }
-/** Adds a start-up file or a folder of them, with the files that they name, and those that these name. */
+/** Adds a start-up file, or a folder with such files, and all files that these read in turn. */
 function addNamed(file: string, env: Environment, found: Set<string>, limit: number, isInside = false): void {
   if (found.size > limit || found.has(file)) return
   found.add(file)
   try {
     const isFolder = statSync(file).isDirectory()
-    // What is in a folder of such a folder doesn't count, as in that of an installed version.
+    // Leaves out the contents of folders within a folder. An installed version of Node.js, for example, has thousands of files.
     if (isFolder && isInside) return
     for (const path of listNamed(file, env)) addNamed(path, env, found, limit, isFolder)
   } catch {
-    // It may appear later, or become readable.
+    // The file is missing or can't be read. It stays in the list, because that may change.
   }
 }
 
@@ -121,5 +124,5 @@ function describe(file: string): string {
     return ''
   }
 }
-/** Returns a text that changes when one of the files does. */
+/** Returns a text that differs from the last one if any of the files has changed since. */
 export const describeFiles = (files: readonly string[]): string => files.map(describe).join('\n')

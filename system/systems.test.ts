@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { choose, findBrowser } from './browsers.mjs'
+import { isForbiddenByPerson } from './files.ts'
 import { startOfNotice } from './notices.ts'
 import { openerOf, openerOfAddress } from './opening.ts'
 import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
 import { applicationData, isSamePlace, toRealPath } from './places.ts'
 import { byPlainShell } from './plain-shell.ts'
-import { findProgram, startOf } from './programs.ts'
+import { readProcess } from './processes.ts'
+import { findProgram, startOf, startsIn } from './programs.ts'
 import { byOwnShell, findOwnShell, programHere, quoteWord, terminalArguments } from './shells.ts'
 import { meetingPlaces } from './sockets.ts'
 
@@ -40,11 +42,15 @@ const HOST = ['node', 'main.js']
 function describeSystem() {
   const own = (text: string | undefined) => text?.replaceAll(home, '~')
   const line = ({ file, args }: { file: string; args: string[] }) => own([file, ...args].join(' '))
+  const lines = `${programHere('gradlew')} ${quoteWord('build all')} &&\n  a\nb`
+  const script = byOwnShell(lines, { SHELL: '/bin/zsh' })
   return {
     browser: own(findBrowser('').path),
     terminal: [findOwnShell({ SHELL: '/bin/zsh' }), ...terminalArguments()].join(' '),
     shell: line(byPlainShell('a "b"')),
-    script: line(byOwnShell(`${programHere('gradlew')} ${quoteWord('build all')}`, { SHELL: '/bin/zsh' })),
+    script: line(script),
+    isRunInNetwork: startsIn(script, String.raw`\\server\shop`),
+    asksBeforeReading: isForbiddenByPerson({ code: 'EPERM' }),
     links: [own(openerOf(URL).join(' ')), openerOf('/a b').join(' ')],
     opened: own(withoutTerminal(HOST, { SHELL: '/bin/zsh' }).join(' ')),
     notice: startOfNotice('Hello')?.file ?? null,
@@ -63,7 +69,9 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       browser: '~/bin/google-chrome',
       terminal: '/bin/zsh',
       shell: '/bin/sh -c a "b"',
-      script: "/bin/zsh -lc ./gradlew 'build all'",
+      script: "/bin/zsh -lc ./gradlew 'build all' &&\n  a\nb",
+      isRunInNetwork: true,
+      asksBeforeReading: false,
       links: [`xdg-open ${URL}`, 'xdg-open /a b'],
       opened: 'node main.js',
       notice: null,
@@ -79,7 +87,9 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       browser: '~/own-browser/chrome',
       terminal: '/bin/zsh -l',
       shell: '/bin/sh -c a "b"',
-      script: "/bin/zsh -lc ./gradlew 'build all'",
+      script: "/bin/zsh -lc ./gradlew 'build all' &&\n  a\nb",
+      isRunInNetwork: true,
+      asksBeforeReading: true,
       links: [`open ${URL}`, 'open /a b'],
       opened: `/bin/zsh -lc ${START_OR_SUCCESSOR} node main.js`,
       notice: 'osascript',
@@ -95,10 +105,12 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       browser: String.raw`~/Google\Chrome\Application\chrome.exe`,
       terminal: 'cmd.exe',
       shell: '~/Git/bin/sh.exe -c eval "unset ORVO_COMMAND; $ORVO_COMMAND"',
-      script: String.raw`cmd.exe /d /s /c ".\gradlew "build all""`,
+      script: String.raw`cmd.exe /d /s /c ".\gradlew "build all" &&a&b"`,
+      isRunInNetwork: false,
+      asksBeforeReading: false,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
-      notice: 'powershell',
+      notice: 'wscript.exe',
       // The quoting that remains after `cmd` and the script have parsed the line.
       agent: String.raw`cmd.exe /d /s /c ""~/bin/npx.cmd" --yes agent@1.2 ^^^"a^^^ \^^^"b\^^^"^^^ ^^^&^^^ ^^^%PATH^^^%^^^""`,
       git: '~/bin/git.exe',
@@ -132,6 +144,17 @@ test.skipIf(platform === 'win32')(
     expect(await openerOfAddress(URL, '/own-browser/Google Chrome for Testing')).toEqual(['open', URL])
   },
 )
+
+test.skipIf(platform === 'win32')("on a Mac, a program's name is known, however long its path is", () => {
+  become('darwin')
+  const line = 'S 7001 1 7001 0 Sat Jan  2 18:06:49 2027     /opt/homebrew/Cellar/node@22/22.12.0/bin/node'
+  // Without "-ww", macOS writes as many letters as fit into a narrow terminal.
+  install(
+    'bin/ps',
+    `#!/bin/sh\nline="${line}"\n[ "$1" = -ww ] || line=$(printf %.79s "$line")\necho "$line"\n`,
+  )
+  expect(readProcess(7001)).toMatchObject({ pid: 7001, name: 'node', parent: 1 })
+})
 
 test.skipIf(platform === 'win32')(
   "the desktop's menu never starts the Node.js of a single shell, which is gone after a logout",

@@ -53,7 +53,7 @@ async function trashOnLinux(path: string): Promise<void> {
   }
 }
 
-/** Moves files to the system's trash. Returns those that are still in their place, because it doesn't take them. */
+/** Moves files to the system's trash. Returns the files that the trash doesn't take. They stay in their place. */
 export async function moveToTrash(paths: readonly string[]): Promise<string[]> {
   for (let at = 0; at < paths.length; at += AT_ONCE) {
     const some = paths.slice(at, at + AT_ONCE)

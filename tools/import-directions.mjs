@@ -15,14 +15,18 @@ const everything = [
   'ui/types',
   'ui',
 ]
+const agents = ['shared', 'system', 'backend', 'backend/git', 'backend/ai']
 const allowed = {
   shared: [],
   system: [],
   host: ['shared', 'system'],
-  backend: ['shared', 'system', 'backend/git', 'backend/pull-requests'],
-  // Pull requests use git, not the other way round.
-  'backend/git': ['shared', 'system', 'backend'],
-  'backend/pull-requests': ['shared', 'system', 'backend', 'backend/git'],
+  backend: [...agents, 'backend/automations', 'backend/tasks', 'backend/pull-requests'],
+  // Pull requests use git, not the other way round. Tasks use automations, and both use agents.
+  'backend/git': agents,
+  'backend/ai': agents,
+  'backend/automations': agents,
+  'backend/tasks': [...agents, 'backend/automations', 'backend/pull-requests'],
+  'backend/pull-requests': [...agents, 'backend/tasks'],
   'ui/model': ['shared'],
   'ui/platform': ['shared'],
   'ui/settings': below,

@@ -141,7 +141,7 @@ const readLock = () =>
 export const isInstalled = () => readIfThere(stamp) === readLock()
 
 /** On an Apple chip, macOS also runs the Node.js for Intel, but slowly, and doesn't say so. */
-async function warnOfTranslation() {
+export async function warnOfTranslation() {
   if (process.platform !== 'darwin' || process.arch !== 'x64') return
   const { output } = await runQuietly('sysctl', ['-n', 'sysctl.proc_translated'])
   if (output.trim() === '1')

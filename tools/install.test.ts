@@ -4,9 +4,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { isRunning } from '@system/processes.ts'
-import { listLeftOut } from './install.mjs'
+import { listLeftOut, warnOfTranslation } from './install.mjs'
 
 let folder: string
 beforeEach(() => {
@@ -36,7 +36,7 @@ test('an installation without the programs for this system is incomplete, althou
   expect(listLeftOut(folder)).toEqual([])
 })
 
-test('after Ctrl+C, npm changes nothing any more', async () => {
+test.skipIf(process.platform === 'win32')('after Ctrl+C, npm changes nothing any more', async () => {
   const started = join(folder, 'started')
   const npm = `#!${process.execPath}
     process.on('SIGINT', () => {})
@@ -54,4 +54,23 @@ test('after Ctrl+C, npm changes nothing any more', async () => {
   command.kill('SIGINT')
   expect(await once(command, 'exit')).toEqual([130, null])
   await expect.poll(() => isRunning(pid)).toBe(false)
+})
+
+test.each([
+  ['an Apple chip', 'echo 1', 'Node.js is made for Intel, and this Mac has an Apple chip'],
+  ['an Intel chip', `echo "sysctl: unknown oid 'sysctl.proc_translated'" >&2; exit 1`, ''],
+])('a Mac with %s warns of the Node.js for Intel only if that is slow there', async (_, answer, warning) => {
+  const script = `#!/bin/sh\n[ "$*" = "-n sysctl.proc_translated" ] && { ${answer}; }\n`
+  writeFileSync(join(folder, 'sysctl'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', folder)
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  vi.spyOn(process, 'arch', 'get').mockReturnValue('x64')
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+  })
+  await warnOfTranslation()
+  expect(warn.mock.calls.join()).toContain(warning)
+  expect(warn).toHaveBeenCalledTimes(warning ? 1 : 0)
 })

@@ -1,11 +1,12 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { reachThisComputer } from '@system/network.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { listProcesses } from '@system/processes.ts'
-import { ownTree, signalTree, whenRead } from '@system/process-trees.ts'
+import { ownTree, whenRead } from '@system/process-trees.ts'
 import { findProgram, startOf } from '@system/programs.ts'
-import { beginRun, createRunMark, endProcesses, listHeld, listRun, type RunMark } from '@system/runs.ts'
+import { beginRun, createRunMark, endProcesses, listRun, listTree, type RunMark } from '@system/runs.ts'
 
 /** How to start an agent. `env` may contain its keys, so it is never logged, stored or shown. */
 export interface AgentLaunch {
@@ -87,17 +88,9 @@ export class AgentProcess {
     // Agents start each command in a session of its own. Once the agent has ended, nothing tells any more that these were its own.
     const before = listProcesses()
     this.child.stdin.end()
-    if (process.platform === 'win32') signalTree(this.child, 'SIGKILL')
-    else if (pid)
-      await endProcesses(
-        () =>
-          listHeld(
-            listProcesses().filter(({ session }) => session === pid),
-            pid,
-            before,
-          ),
-        GRACE_MS,
-      )
+    // Windows has no signals to ask processes to end, so there the closed input alone tells the agent to save.
+    if (process.platform === 'win32') await Promise.race([this.gone, sleep(GRACE_MS)])
+    if (pid) await endProcesses(() => listTree(pid, before), GRACE_MS)
     await this.gone
     this.child.stdout.destroy()
     this.child.stderr.destroy()

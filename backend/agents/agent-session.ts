@@ -559,7 +559,7 @@ export class AgentSession {
   private withinTurn<Answer>(answer: () => Promise<Answer>): Promise<Answer> {
     return new Promise(done => this.turns.within(() => done(answer())))
   }
-  /** Passes on to the person what another agent asks them that works for this one. */
+  /** Asks the person in this thread for another agent that works for this one. */
   async relay(request: PersonRequest): Promise<PendingAnswer> {
     return this.turns.isOpen ? this.pending.wait(request) : { action: 'cancel', answers: {}, by: 'turn' }
   }

@@ -88,8 +88,8 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
 ]
 
 /**
- * Stands in `ASKING_MODES` for an agent without such a permission mode. It asks as its configuration says, which it reads when it
- * starts.
+ * Stands in `ASKING_MODES` for an agent without such a permission mode: when it asks is written in its own configuration, which
+ * it reads at its start.
  */
 export const ASKS_BY_RULES = 'by-rules'
 /**

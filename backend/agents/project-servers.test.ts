@@ -8,7 +8,10 @@ import { askAboutNewServers } from './project-servers.ts'
 let repo: TestRepository
 let asked: (readonly string[] | undefined)[]
 let answer: () => Promise<boolean>
-const ask = (cwd = repo.cwd) => askAboutNewServers(cwd, { HOME: join(repo.folder, 'home') })
+const ask = (cwd = repo.cwd) => {
+  const home = join(repo.folder, 'home')
+  return askAboutNewServers(cwd, process.platform === 'win32' ? { USERPROFILE: home } : { HOME: home })
+}
 const offer = (...names: string[]) =>
   repo.write(
     '.mcp.json',

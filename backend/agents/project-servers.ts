@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { KnownError } from '@shared/errors.ts'
-import { homeFolder } from '@system/places.ts'
+import { homeFolderIn } from '@system/places.ts'
 import { findRepositoryFolder } from '../git/branch-of-folder.ts'
 import { askAboutServers, findCheckout, listTrustedServers } from '../git/trust.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
@@ -42,7 +42,7 @@ export async function askAboutNewServers(cwd: string, env: NodeJS.ProcessEnv): P
   const main = basename(repository) === '.git' ? dirname(repository) : root
   const record = join(main, '.claude', 'settings.local.json')
   const findNew = () => {
-    const own = join(env.CLAUDE_CONFIG_DIR || join(env.HOME || homeFolder(), '.claude'), 'settings.json')
+    const own = join(env.CLAUDE_CONFIG_DIR || join(homeFolderIn(env), '.claude'), 'settings.json')
     const answers = [own, join(root, '.claude', 'settings.json'), record].map(file => readJson<Answers>(file))
     if (answers.some(({ enableAllProjectMcpServers }) => enableAllProjectMcpServers)) return []
     const answered = answers.flatMap(one => [

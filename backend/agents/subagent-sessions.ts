@@ -122,7 +122,7 @@ export class SubagentSessions {
     subagent.writing = undefined
     if (writing) this.show(sessionId, writing, messages.get(writing)!.text)
   }
-  /** Shows a message that the sub-agent got. Those that it has sent are shown where they arrive. */
+  /** Shows a message to a sub-agent. Messages that it sends are shown at the agent that gets them. */
   private show(sessionId: string, messageId: string, shown: string): void {
     const { messages, translator } = this.known.get(sessionId)!
     const { isAnnounced, sender } = messages.get(messageId)!

@@ -2,17 +2,15 @@ import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
-import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { SecretFilter } from '../hide-secrets.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
 import { listEnabledAgents } from '../agents/resolve-agent.ts'
 import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
-import { describeThread } from '../app/activity.ts'
-import type { Invoke } from '../automations/run-context.ts'
+import { describeThread } from './describe-thread.ts'
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
-import type { Backend, Handlers, Service } from '../service.ts'
+import type { Backend, Handlers, Invoke, Service } from '../service.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
 import type { FolderMoves } from '@shared/moved-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
@@ -27,9 +25,9 @@ import { openDefinitions } from './definitions/known-definitions.ts'
 import { BudgetWatch } from '../ai-usage/budget-watch.ts'
 import { createThreadHandlers } from './thread-handlers.ts'
 import { createThreadListHandlers } from './thread-list-handlers.ts'
-import { createPendingInputHandlers } from './pending-input-handlers.ts'
+import { createPendingInputHandlers } from './requests/pending-input-handlers.ts'
 import { createPageSessionHandlers } from './page-session-handlers.ts'
-import { createPromptStateHandlers } from './prompt-state-handlers.ts'
+import { createChosenSettingsHandlers } from './chosen-settings-handlers.ts'
 import { MonitorNews } from './monitors/monitor-news.ts'
 import { MonitorTargets } from './monitors/monitor-targets.ts'
 import { Monitors } from './monitors/monitors.ts'
@@ -69,7 +67,6 @@ export function createAiService(backend: Backend): Service & {
   findThread: (threadId: string) => ThreadRecord | null
   stopThreadsIn: WorkThreads['stopIn']
   endIdleAgentsIn: WorkThreads['endIdleIn']
-  linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
   offerAssistantTools: (tools: readonly AgentTool[]) => void
   offerTools: (tools: readonly AgentTool[]) => void
   describeArtifactAsker: (threadId: string) => ArtifactAsker
@@ -210,7 +207,6 @@ export function createAiService(backend: Backend): Service & {
     findThread: threadId => threads.find(threadId)?.record ?? null,
     stopThreadsIn: folder => work.stopIn(folder),
     endIdleAgentsIn: folder => work.endIdleIn(folder),
-    linkThread: (threadId, link) => void threads.change(threadId, view => (view.link = link)),
     offerAssistantTools(given) {
       for (const { name } of given) assistantTools.add(name)
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) })))
@@ -240,7 +236,7 @@ export function createAiService(backend: Backend): Service & {
       ...createThreadListHandlers(backend, threads, work, monitors),
       ...createPendingInputHandlers(threads, sessions, work, runs, clientCalls),
       ...createPageSessionHandlers(backend, threads, sessions),
-      ...createPromptStateHandlers(backend, threads),
+      ...createChosenSettingsHandlers(backend, threads),
     },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     async close() {

@@ -114,7 +114,8 @@ test.each(SYSTEMS)(
     const helped = Date.now() - 1000
     agent.kill('SIGUSR2')
     // The command has ended once its shell has.
-    const listStarted = async () => (await listCommands(mark)).slice(1).map(({ command }) => command)
+    const listStarted = async () =>
+      (await listCommands(mark)).flatMap(({ command, pid }) => (pid === agent.pid ? [] : command))
     await expect.poll(async () => (await listStarted()).toSorted()).toEqual(['cat', 'sleep 602'])
     await note('ls; sleep 602 &', helped)
     const running = view.backgroundTasks.filter(({ state }) => state === 'running')

@@ -85,7 +85,7 @@ export class BackgroundTasks {
   private readonly known = new Set<string>()
   private markSeen: string | undefined
   private timer: NodeJS.Timeout | undefined
-  /** Resolves when the running searches for left processes have ended. */
+  /** Resolves when all searches for processes that commands have left running are done. */
   looking: Promise<void> = Promise.resolve()
   /** The tasks whose tool call outlasted its turn, by the call's id. */
   private readonly byCall = new Map<string, string>()

@@ -16,7 +16,7 @@ import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { findUntrusted, requireTrustedFiles } from '../git/trust.ts'
 import { Interests } from '../clients.ts'
-import { buildPrompt, isCommand } from './build-prompt.ts'
+import { buildPrompt, isCommand } from './prompts/build-prompt.ts'
 import { withEnvironment } from './thread-agent.ts'
 import type { ThreadHost } from './thread.ts'
 

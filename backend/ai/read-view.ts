@@ -17,6 +17,9 @@ export function threadTitle(
   return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
+export const turnText = (turn: AiTurn): string =>
+  turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('\n\n')
+
 /**
  * Tells if a turn is a prompt. The report of a called agent isn't, although it is sent like one: it belongs to the prompt that
  * led to the call.

@@ -1,6 +1,6 @@
 import type { AiTurn, ThreadGoal } from '@shared/ai/session-records.ts'
 import { findLimitReset } from '@shared/ai/usage-limit.ts'
-import { turnText } from './build-prompt.ts'
+import { turnText } from './read-view.ts'
 import { WAITING_NOTE } from './work-state.ts'
 
 const REACHED = 'GOAL REACHED'

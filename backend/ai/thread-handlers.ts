@@ -2,15 +2,13 @@ import { basename } from 'node:path'
 import type { Backend, Handlers } from '../service.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { linkToTask } from '../tasks/task-link.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import type { AgentCalls } from './agent-calls.ts'
 import type { AgentRuns } from './agent-runs.ts'
-import { turnText } from './build-prompt.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { react } from './reactions.ts'
-import { hasMovedOn, threadTitle } from './read-view.ts'
+import { hasMovedOn, threadTitle, turnText } from './read-view.ts'
 import type { Threads } from './threads.ts'
 import { withUsualAgent } from './usual-agent.ts'
 import type { WorkThreads } from './work-threads.ts'
@@ -155,10 +153,6 @@ export function createThreadHandlers(
       threads.change(threadId, view => {
         if (view.nextStep?.id === nextStepId) view.nextStep = null
       }),
-    link_ai_thread_to_task({ threadId, taskId }) {
-      const link = linkToTask(backend.database, taskId)
-      return threads.change(threadId, view => (view.link = link))
-    },
     start_ai_thread_goal(
       { threadId, operationId, objective, initialPrompt, budgetOverride },
       from = OWN_WINDOW,

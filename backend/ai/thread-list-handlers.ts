@@ -7,7 +7,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import type { Monitors } from './monitors/monitors.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { prepareAttachmentRemoval } from './thread-attachments.ts'
+import { prepareAttachmentRemoval } from './prompts/remove-attachments.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import type { Threads } from './threads.ts'
 import type { WorkThreads } from './work-threads.ts'
@@ -41,7 +41,7 @@ export function createThreadListHandlers(
         ...threadSummaryToHistoryEntry(summary),
         generatedTitle: summary.generatedTitle ?? null,
       })),
-    list_unsent_ai_prompts: ({ root }) => threads.listUnsent(root),
+    list_unsent_ai_prompts: ({ root }) => threads.listUnstarted(root),
     set_ai_session_archived({ threadId, archived }) {
       threads.get(threadId).setArchived(archived)
       return null

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { ENDED, UNANSWERED } from '@shared/ai/held-prompts.ts'
+import { ENDED } from '@shared/ai/held-prompts.ts'
 import { clearStreamingFields, cutTurn, noteUnread } from '@shared/ai/reduce-session-event.ts'
-import type { AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AiNextStep } from '@shared/ai/thread-work.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
-import { closePrompt, holdBack } from './prompt-queue.ts'
+import { closePrompt, holdBack } from './prompts/change-queue.ts'
 import { isAtWork } from './read-view.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
@@ -200,24 +200,6 @@ export function settleBackground(view: AiSessionView): void {
   view.subagents = view.subagents.map(child =>
     isAtWork(child) ? { ...child, state: { kind: 'idle', stopReason: 'cancelled' } } : child,
   )
-}
-/**
- * Puts the last prompt back into the queue if the agent hadn't begun to answer it when Orvo ended. The person can then send it
- * again.
- */
-export function requeueUnanswered(view: AiSessionView, { unanswered }: ThreadDetails): void {
-  const { status, turns } = view
-  const last = turns.at(-1)
-  const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
-  if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
-  // Steering prompts that were meant for this turn may be queued, too. The prompt becomes one of them, so that all are sent
-  // together.
-  const kind = view.queuedPrompts.some(one => one.kind === 'steer') ? 'steer' : 'queue'
-  const prompt: QueuedPrompt = { ...unanswered.prompt, kind, dispatchError: UNANSWERED }
-  view.turns = turns.slice(0, -2)
-  view.queuedPrompts = [prompt, ...view.queuedPrompts]
-  view.status = 'ready'
-  noteUnread(view)
 }
 /** Returns the question whether the agent shall continue the turn in which it was interrupted. */
 const askToContinue = (isFirst: boolean): AiNextStep => ({

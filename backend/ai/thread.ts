@@ -26,20 +26,21 @@ import { allowsAll, findPlanOption, isPlanning } from '../agents/config-options.
 import type { Client } from '../clients.ts'
 import { findUntrusted } from '../git/trust.ts'
 import type { Database } from '../storage/database.ts'
-import { AgentKnowledge, type KnowledgeHost } from './agent-knowledge.ts'
+import { AgentKnowledge, type KnowledgeHost } from './prompts/agent-knowledge.ts'
 import { BackgroundTasks } from './background-tasks.ts'
-import { decideDelivery } from './decide-delivery.ts'
+import { decideDelivery } from './prompts/decide-delivery.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { type Origin, toQueuedPrompt, toSteering } from './prompt-queue.ts'
-import { dropPendingInput, recordAnswer, withKnownChange } from './pending-input.ts'
-import { RequestAnswers } from './request-answers.ts'
-import { Steering } from './steering.ts'
+import { type Origin, toQueuedPrompt, toSteering } from './prompts/change-queue.ts'
+import { dropPendingInput, recordAnswer, withKnownChange } from './requests/pending-input.ts'
+import { RequestAnswers } from './requests/request-answers.ts'
+import { Steering } from './prompts/steering.ts'
 import { Subagents } from './subagents.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
+import { forgetAnswered, keepUntold } from './prompts/untold-prompts.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
-import { type QueueHost, ThreadQueue } from './thread-queue.ts'
+import { type QueueHost, ThreadQueue } from './prompts/thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { asksNothing, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
@@ -282,9 +283,7 @@ export class Thread {
    */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
-    const isOwn = isByPerson(prompt) && !start.notes
-    this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
-    this.knowledge.keep(turnId, prompt)
+    keepUntold(this.record, turnId, prompt, isByPerson(prompt) && !start.notes)
     this.work.release()
     this.unprompted.release()
     this.record.answer()
@@ -478,7 +477,7 @@ export class Thread {
       if (view.configOptions !== before) this.followModes(view, before)
       dropReachedSettings(view)
       if (this.work.cut) view.status = 'cancelling'
-      if (view.turns.at(-1)?.items.length) this.knowledge.noteAnswer()
+      if (view.turns.at(-1)?.items.length) forgetAnswered(this.record)
     })
     if (event.kind === 'permission-request' && this.requests.judge(event)) return
     if (NOTIFYING.has(event.kind)) {

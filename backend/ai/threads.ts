@@ -37,20 +37,15 @@ import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
-import { listGeneralNotes } from './general-brief.ts'
-import { storeAttachments } from './store-attachments.ts'
+import { listGeneralNotes } from './prompts/general-brief.ts'
+import { storeAttachments } from './prompts/store-attachments.ts'
+import { requeueUnanswered } from './prompts/untold-prompts.ts'
 import { findOwnTool } from './own-tools.ts'
 import { threadTitle } from './read-view.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost } from './thread.ts'
 import type { ThreadPlace } from './thread-folder.ts'
-import {
-  settleBackground,
-  settleInterrupted,
-  requeueUnanswered,
-  type ThreadReader,
-  ThreadRecord,
-} from './thread-record.ts'
+import { settleBackground, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 import { settleUndos } from './turn-files/turn-files.ts'
 
@@ -488,7 +483,10 @@ export class Threads {
     }
     await Promise.all(ends)
   }
-  /** Ends the agents that work in a missing folder. A process can't continue there, even after the folder was created again. */
+  /**
+   * Ends the agents in a folder that is missing or about to be. A process can't continue there, even after the folder was created
+   * again.
+   */
   private async leaveFolder(folder: string, threadId: string): Promise<void> {
     const there = this.listOpen().filter(({ isWorking, record: { view } }) => {
       return view.cwd === folder && (!isWorking || view.threadId === threadId)
@@ -503,15 +501,16 @@ export class Threads {
     // Ends the agent first, because a running process can prevent its folder from being removed.
     await thread.close()
     const known = await this.worktrees.list(root)
-    if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
+    const endOthers = () => this.leaveFolder(path, threadId)
+    if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path, endOthers)
   }
   /**
    * Lists texts that the person typed into new threads but never sent, the latest first. If `project` is null, returns those of
    * all projects.
    */
-  listUnsent(project: string | null): UnsentPrompt[] {
+  listUnstarted(project: string | null): UnsentPrompt[] {
     return this.store
-      .listUnsent()
+      .listUnstarted()
       .filter(({ archived, link, purpose }) => !archived && !link && purpose === 'default')
       .filter(({ cwd, projectRootPath }) => project === null || (projectRootPath ?? cwd) === project)
       .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))

@@ -12,7 +12,7 @@ import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shar
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
-import { removeBegun } from './prompt-queue.ts'
+import { removeBegun } from './prompts/change-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100

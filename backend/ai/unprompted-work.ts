@@ -5,8 +5,8 @@ import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
-import type { AgentKnowledge } from './agent-knowledge.ts'
-import { toSteering } from './prompt-queue.ts'
+import type { AgentKnowledge } from './prompts/agent-knowledge.ts'
+import { toSteering } from './prompts/change-queue.ts'
 import { isPrompt } from './read-view.ts'
 import type { Thread } from './thread.ts'
 import { beginOwnTurn } from './transcript.ts'
@@ -66,7 +66,6 @@ export class UnpromptedWork {
     const question = this.mayGoOn ? null : this.hasStoppedCommand ? STOPPED_COMMAND : WOKEN
     this.release()
     const turnId = beginOwnTurn(record)
-    record.details.unanswered = undefined
     void this.noteWaker(turnId)
     this.turns.run(turnId, () => this.letGoOn(question))
   }

@@ -3,8 +3,7 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AgentRunOutcome } from '@shared/ai/thread-work.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
-import { turnText } from './build-prompt.ts'
-import { worksInBackground } from './read-view.ts'
+import { turnText, worksInBackground } from './read-view.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 export type ThreadState =

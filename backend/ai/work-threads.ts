@@ -15,10 +15,9 @@ import { findProjectAround } from '../workspace/project-around.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { withUsualAgent } from './usual-agent.ts'
-import { chainFrom } from './from-agent.ts'
-import { turnText } from './build-prompt.ts'
+import { chainFrom } from './prompts/from-agent.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
-import { threadTitle, isPrompt } from './read-view.ts'
+import { isPrompt, threadTitle, turnText } from './read-view.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest, Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
@@ -80,6 +79,8 @@ export interface AgentWork {
   whenAnswered(threadId: string, end: WorkEnd): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** Notes what a thread is about, for example a task. */
+  link(threadId: string, link: NonNullable<AiSessionView['link']>): void
   settleTask(taskId: string): void
   /** Removes a thread's open questions, because its work continues in another thread. */
   withdraw(threadId: string): void
@@ -97,7 +98,7 @@ export interface AgentWork {
   /** Returns the folder of a thread. Null if the thread was deleted. */
   folderOf(threadId: string): string | null
   changedFiles(threadId: string): string[]
-  /** Lists those of the files that hold uncommitted changes by others than these threads' agents, such as the person. */
+  /** Lists the files with uncommitted changes that the agents of these threads haven't made, but for example the person. */
   findSharedFiles(cwd: string, threadIds: readonly string[], paths: readonly string[]): Promise<string[]>
   ask(question: {
     agentId: string
@@ -304,6 +305,9 @@ export class WorkThreads implements AgentWork {
     const thread = this.threads.find(threadId)
     if (thread && !thread.isWorking && !thread.record.view.archived) thread.setArchived(true)
   }
+  link(threadId: string, link: NonNullable<AiSessionView['link']>): void {
+    this.threads.change(threadId, view => (view.link = link))
+  }
   settleTask(taskId: string): void {
     for (const { link, threadId, unreadBadge } of this.threads.listSummaries()) {
       if (unreadBadge !== 'completion' || link?.kind !== 'task' || link.taskId !== taskId) continue
@@ -394,7 +398,7 @@ export class WorkThreads implements AgentWork {
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
-    // These tools only hand in results. They count as read-only, so that agents also get them in plan mode.
+    // Tools that only hand in results count as read-only, so that agents also get them in plan mode.
     const handIn = { readOnly: true, isOffered: (callerId: string) => callerId.startsWith(threadPrefix) }
     this.tools.add(tools.map(tool => ({ ...tool, ...handIn })))
   }

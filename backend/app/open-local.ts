@@ -41,7 +41,7 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
 const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
 
-/** Where each editor has its command within its application on macOS, and how that one's name begins. */
+/** The name of each editor's application on macOS, or how it begins, and where its command is within the application. */
 const IN_APPLICATIONS: Readonly<Record<string, [name: string, program: string]>> = {
   code: ['Visual Studio Code', 'Resources/app/bin/code'],
   'code-insiders': ['Visual Studio Code - Insiders', 'Resources/app/bin/code'],

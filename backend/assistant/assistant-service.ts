@@ -1,6 +1,5 @@
 import type { AgentTool } from '../ai/tools/tool-server.ts'
-import type { Invoke } from '../automations/run-context.ts'
-import type { Backend, Service } from '../service.ts'
+import type { Backend, Invoke, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createAutomationAgentTools } from './automation-agent-tools.ts'
 import { createAutomationStorage } from './automation-storage.ts'

@@ -1,6 +1,5 @@
 import type { AgentTool } from '../ai/tools/tool-server.ts'
-import type { Invoke } from '../automations/run-context.ts'
-import type { Backend } from '../service.ts'
+import type { Backend, Invoke } from '../service.ts'
 import { readPart } from '../workspace/app-data.ts'
 import type { createAutomationStorage } from './automation-storage.ts'
 import { describeNodes } from './graph-modification.ts'

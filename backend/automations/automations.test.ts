@@ -33,7 +33,7 @@ import type { AgentWork, ThreadWork, WorkEnd } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { listProjects, putPart, putProject, readAppData, readPart } from '../workspace/app-data.ts'
 import { createAutomationsService } from './automations-service.ts'
-import { lengthen } from './chains.ts'
+import { lengthen } from '../chains.ts'
 import { runShell } from './shell.ts'
 
 let folder: string

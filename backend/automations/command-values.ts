@@ -63,7 +63,7 @@ function isPlain(node: Node): boolean {
 }
 /** Environment variable with the file that sets the values, if they are too long for variables of the environment. */
 export const VALUES_FILE = 'ORVO_VALUES'
-/** Sets such values in a shell that the command starts, as that doesn't inherit them. */
+/** Shell code that reads the file. A command may start another shell, which doesn't inherit these values. */
 const READ_VALUES = `[ -z "\${${VALUES_FILE}-}" ] || . "$${VALUES_FILE}"\n`
 const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 const wordsOf = ({ name, suffix }: Command): Word[] =>

@@ -1,7 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { Worktree } from './run-context.ts'
-import type { Invoke } from './run-context.ts'
+import type { Invoke } from '../service.ts'
 
 /** Finds the worktree of a project in which a folder lies. That may also be the project's own folder. */
 export async function findWorktreeAt(

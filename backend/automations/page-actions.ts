@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AutomationActionRequest } from '@shared/contract/automations.ts'
 import type { Backend } from '../service.ts'
-import { longest } from './chains.ts'
+import { longest } from '../chains.ts'
 
 const ANSWER_MS = 60_000
 

@@ -14,10 +14,9 @@ import {
 import { templateExpressions } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
-import type { Backend } from '../service.ts'
+import type { Backend, Invoke } from '../service.ts'
 import { requireFolderOf } from '../workspace/project-folder.ts'
 import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
 import type { ShellRequest, ShellResult } from './shell.ts'
@@ -27,8 +26,6 @@ export interface Worktree {
   projectId: string
   folder: string
 }
-/** Calls a command of any service in the backend, just as the page does. */
-export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
 
 /** The result of an automation that was started for a step of a task. */
 export interface TaskStepResult {

@@ -62,8 +62,8 @@ export function planWalk(
 }
 
 /**
- * Runs the nodes of a graph. A node has to wait until it is clear for each connection to it whether the run comes that way. It
- * runs if at least one does.
+ * Runs the nodes of a graph. A node waits until the run has either come by each of its incoming connections, or can't any more.
+ * It runs if at least one was used.
  */
 export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,

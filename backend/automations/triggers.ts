@@ -10,7 +10,7 @@ import type { PullRequestHappening, PullRequestNews } from '@shared/pull-request
 import { whenConnected } from '../when-connected.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
-import { causeOf, lengthen, newChain, noteCause } from './chains.ts'
+import { causeOf, describeLength, lengthen, MAX_IN_A_ROW, newChain, noteCause } from '../chains.ts'
 import type { LastingRun } from './runs.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
@@ -21,10 +21,7 @@ const LOOK_MS = 20_000
 const AWAKE_MS = 3 * LOOK_MS
 /** If the clock was set back by more than this, it had been wrong before. */
 const MOST_BACK_MS = 60 * 60_000
-/**
- * If a pull request starts automations again within this time, what they did may be the cause, for example a push. `describeWait`
- * tells the person about it.
- */
+/** If a pull request starts automations again within this time, what they did may be the cause, for example a push. */
 const AGAIN_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
 const CHECKED = 'checkedUntil'
@@ -35,6 +32,14 @@ const PULL_REQUEST_TRIGGERS: Record<PullRequestHappening, AutomationNodeType> = 
   checksFailed: 'pullRequestChecksFailedTrigger',
   merged: 'pullRequestMergedTrigger',
   reviewSubmitted: 'pullRequestReviewSubmittedTrigger',
+}
+
+/** Says why an automation waits for the person. Colleagues alone may have caused what happened to a pull request. */
+export function describeWait({ chain, seeds }: Start): string {
+  // Agents that were set off by an earlier start may also have made the chain too long.
+  if (!seeds.pullRequest || chain.depth <= MAX_IN_A_ROW) return describeLength(chain)
+  const times = MAX_IN_A_ROW + 1
+  return `This was started ${times} times by ${chain.startedBy}, each time within an hour of the last.`
 }
 
 type Fire = (start: Start) => void

@@ -5,7 +5,7 @@ import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { isDoneStatus, isTaskAtWork, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
-import type { Invoke } from '../automations/run-context.ts'
+import type { Invoke } from '../service.ts'
 
 /** Ids of threads begin with this if an agent has started them. */
 const RUN_THREAD = 'run-'

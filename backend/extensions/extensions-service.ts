@@ -1,7 +1,6 @@
 import { resolve } from 'node:path'
 import { stat } from 'node:fs/promises'
-import type { Invoke } from '../automations/run-context.ts'
-import type { Backend, Service } from '../service.ts'
+import type { Backend, Invoke, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { ExtensionHost } from './extension-host.ts'
 import { isApprovedLink } from './frames/approved-link.ts'

@@ -1,8 +1,7 @@
-import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { isPathInside } from '@shared/paths.ts'
 import { homeFolder } from '@system/places.ts'
-import { readEnvironment } from '@system/processes.ts'
+import { askLsof, readEnvironment } from '@system/processes.ts'
 import { OF_AGENTS } from '@system/runs.ts'
 import { isShellName } from '@system/shells.ts'
 
@@ -122,17 +121,10 @@ export function readOpenFiles(text: string): Program[] {
   }))
 }
 const LOOK_MS = 20_000
-const MAX_TEXT = 256 * 1024 * 1024
 function askForOpenFiles(): Program[] | null {
   try {
     const args = ['-nPw', '-u', `${process.getuid?.() ?? ''}`, '-FpRcfn']
-    const text = execFileSync('lsof', args, {
-      encoding: 'utf8',
-      timeout: LOOK_MS,
-      maxBuffer: MAX_TEXT,
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
-    return readOpenFiles(text).filter(({ pid }) => pid !== process.pid)
+    return readOpenFiles(askLsof(args, LOOK_MS)).filter(({ pid }) => pid !== process.pid)
   } catch {
     return null
   }

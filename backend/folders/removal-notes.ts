@@ -7,7 +7,7 @@ import { diskClient } from './disk-client.ts'
 const KIND = 'removal'
 interface Removal {
   path: string
-  /** The folder into which the removed one is moved before it is deleted. Missing if it stays beside its old place. */
+  /** The folder to which the removed one is moved before it is deleted. Missing if it is only renamed. */
   folder?: string
 }
 const running = new Set<string>()

@@ -93,7 +93,7 @@ export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code !== 'EACCES' && code !== 'EPERM') throw error
-    // Some tools write-protect the files that they install. So that protection is removed first.
+    // Some tools write-protect what they install, so the folders are made writable first.
     const folders = walkFolders(folder, place => chmodSync(place, 0o700))
     while (!folders.next().done);
     await remove(folder)

@@ -1,11 +1,20 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { personEnvironment } from '@system/person-environment.ts'
+import { isOnlyOffered } from '@system/programs.ts'
+import { GitError } from './git-error.ts'
 
 /** The folders of a checkout: its own, which has HEAD, and that of its repository, which has the branches. */
 export interface GitFolders {
   gitDir: string
   commonDir: string
+}
+
+let isKnownToBeThere = false
+/** Throws if macOS has only a placeholder for git. Starting that would open a dialog each time, which offers to install git. */
+export async function requireGit(): Promise<void> {
+  isKnownToBeThere ||= !(await isOnlyOffered('git'))
+  if (!isKnownToBeThere) throw new GitError('Git was not found. Install it, then try again.', 'noProgram')
 }
 
 const run = promisify(execFile)
@@ -22,6 +31,7 @@ export async function askGitAbout(
   input: string,
   ...args: readonly string[]
 ): Promise<string> {
+  await requireGit()
   // Set when Orvo was started by a git hook, and would lead to another repository.
   const { GIT_COMMON_DIR: _, ...env } = personEnvironment()
   const options = { env, maxBuffer: Infinity, windowsHide: true }

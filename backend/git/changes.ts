@@ -47,8 +47,8 @@ interface Which extends Pick<SomeChanges, 'only' | 'shown'> {
 }
 const CHANGED = ['status', '--porcelain', '--untracked-files=all', '--no-renames', '--']
 /**
- * Lists names that aren't in UTF-8. Some of their bytes were read as U+FFFD. Other files have that character itself in their name,
- * because a program has unpacked them so, and only those are found by it.
+ * Lists the names that aren't in UTF-8, so git doesn't find their files by what was read: some bytes became U+FFFD. A name may
+ * also contain that character itself, if a program has unpacked the file so. Git finds that file.
  */
 async function listUnnamed(cwd: string, entries: readonly StatusEntry[]): Promise<string[]> {
   const names = entries.flatMap(({ path, previousPath }) => [path, previousPath ?? path])

@@ -34,7 +34,8 @@ export async function cloneRepository({
   // Git would clone into the folder that the link leads to.
   if (!resolveInside(folder, name))
     throw new GitError(`${name} is a link in ${parentDir}. Clone into another folder.`)
-  await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
+  const options = ['--quiet', ...(process.platform === 'win32' ? ['--config', 'core.longpaths=true'] : [])]
+  await runAtForge(folder, ['clone', ...options, '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   const path = join(folder, name)
   noteMadeRepository(path)
   return path

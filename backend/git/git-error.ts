@@ -162,6 +162,16 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
       'needsTerminal',
       output,
     )
+  const held =
+    /^error: unable to (?:unlink(?: old)? '(.+)'|create file (.+)): (?:Invalid argument|Permission denied|Device or resource busy)$/m.exec(
+      output,
+    )
+  if (held && process.platform === 'win32')
+    return new GitError(
+      `Git can't change ${held[1] ?? held[2]}, because another program has it open. Close that program, then try again.`,
+      undefined,
+      output,
+    )
   if (/Please tell me who you are|empty ident name/.test(output))
     return new GitError(
       "Git doesn't know you yet. Enter the name and email address that your commits are to have, then try again.",

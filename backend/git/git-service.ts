@@ -92,10 +92,9 @@ export function createGitService(
       : reason === 'merged' && isTerminalUsedIn(path) && TERMINAL_IS_USED
     if (kept && !isAsked) return { kept, worktrees: await worktrees.list(projectCwd) }
     if (worker) stopThreadsIn(path)
-    // Ends agents and terminals in the folder first, because Windows can't delete a folder in which a program runs.
-    if (process.platform === 'win32')
-      await Promise.all([endIdleAgentsIn(path), ...(isAsked ? [stopTerminalsIn(path)] : [])])
-    const removed = await worktrees.remove(projectCwd, path, !isAsked)
+    const endPrograms = () =>
+      Promise.all([endIdleAgentsIn(path), ...(isAsked ? [stopTerminalsIn(path)] : [])])
+    const removed = await worktrees.remove(projectCwd, path, endPrograms, !isAsked)
     if (removed.kept) return removed
     leaveWorktree(path, reason)
     await endIdleAgentsIn(path)

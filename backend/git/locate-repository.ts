@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { toRealPath } from '@system/places.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { followFile } from './branch-of-folder.ts'
@@ -40,9 +40,13 @@ function readState(cwd: string): string | null {
 }
 
 async function askGit(cwd: string): Promise<Repository> {
-  const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
-  const named = (await runGit(cwd, ['rev-parse', ...places])).split(/\r?\n/).filter(Boolean)
-  const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
+  const places = ['--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
+  // The first option only makes git fail where there are no files. On Windows, its answer has the address of a network drive, where the
+  // paths of projects have the drive's letter. So the way up to the root is used.
+  const answer = await runGit(cwd, ['rev-parse', '--show-toplevel', '--show-cdup', ...places])
+  const [, way = '', ...named] = answer.split(/\r?\n/)
+  const root = toRealPath(resolve(toRealPath(cwd), way))
+  const [gitDir = root, commonDir = gitDir] = named.filter(Boolean).map(path => toRealPath(path))
   // Later commands start in `root`, where git would find no repository.
   if (!existsSync(join(root, '.git')))
     throw new GitError(

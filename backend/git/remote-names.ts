@@ -88,16 +88,29 @@ async function fetchesIntoOwn(root: string): Promise<boolean> {
   })
   return /:(?!refs\/remotes\/)\S+$/m.test(settings)
 }
+/** Matches git's error when another fetch has written a branch that this one had read before. Git 2.50 changed the words. */
+const WAS_OVERTAKEN = /: is at [0-9a-f]{40,} but expected |: incorrect old value provided$/m
+/** Repeats a fetch that was overtaken by another one, such as the person's in a terminal. It then finds the branch up to date. */
+async function repeatOvertaken(fetch: () => Promise<unknown>, before = ''): Promise<void> {
+  await fetch().catch(async (error: GitError) => {
+    // The same error twice has another cause, such as two branches whose names differ only in case on a Mac.
+    if (!WAS_OVERTAKEN.test(error.output) || error.output === before) throw error
+    await repeatOvertaken(fetch, error.output)
+  })
+}
 /**
- * Runs `git fetch`. Tags stay, also those that weren't pushed yet. FETCH_HEAD stays as well: the person may have fetched somebody's
- * branch by its address, and be about to merge it.
+ * Runs `git fetch`, by `run` if it is given. Every fetch has to use this function, because git fails if two of them write the same
+ * branch. Tags stay, also those that weren't pushed yet. FETCH_HEAD stays as well: the person may have fetched somebody's branch by
+ * its address, and be about to merge it.
  */
 export async function runFetch(
   root: string,
   args: readonly string[],
   options: GitOptions = NETWORK,
+  run = (command: readonly string[]): Promise<string> => runGit(root, command, options),
 ): Promise<void> {
-  await runGit(root, ['fetch', '--quiet', '--no-prune-tags', '--no-write-fetch-head', ...args], options)
+  const command = ['fetch', '--quiet', '--no-prune-tags', '--no-write-fetch-head', ...args]
+  await repeatOvertaken(() => run(command))
 }
 /**
  * Fetches from a remote without being asked, and forgets the branches that were deleted there. A usual fetch may replace notes or

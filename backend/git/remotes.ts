@@ -149,17 +149,8 @@ async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise
   const asked = exchange.withMerge ? '--no-rebase' : how
   await mergeUpstream(root, branch, asked ?? (await findPullWay(root, branch)), exchange)
 }
-/** Background fetches by repository. */
-const unasked = new Map<string, { stop: AbortController; ended: Promise<unknown> }>()
-/**
- * Ends a background fetch before a person's request, because its remote may never answer. Waits for its end: git fails if two fetches
- * write the same branch.
- */
-async function endUnasked(commonDir: string): Promise<void> {
-  const fetching = unasked.get(commonDir)
-  fetching?.stop.abort()
-  await fetching?.ended
-}
+/** Background fetches by repository. Each is ended before the next request, which would download the same commits again. */
+const unasked = new Map<string, AbortController>()
 
 const thenTell =
   <T extends WithSnapshot>(
@@ -167,7 +158,7 @@ const thenTell =
   ) =>
   async (request: T): Answer => {
     const { root, commonDir } = await requireRepository(request.cwd)
-    await endUnasked(commonDir)
+    unasked.get(commonDir)?.abort()
     await requireStill(root, request.branch, 'nothing was done')
     const told = await change(root, request)
     const snapshot = await readRepoSnapshot(request)
@@ -180,18 +171,16 @@ export async function fetchRepository({
 }: WithSnapshot & { unasked?: boolean }): Answer {
   if (!isUnasked) return await fetchAsked(request)
   const { root, commonDir } = await requireRepository(request.cwd)
-  await endUnasked(commonDir)
+  unasked.get(commonDir)?.abort()
   const stop = new AbortController()
+  unasked.set(commonDir, stop)
   const options = { ...NETWORK, env: WITHOUT_QUESTIONS, signal: stop.signal }
-  const fetching = fetch(root, remote => fetchUnasked(root, remote, options))
-  const own = { stop, ended: fetching.catch(() => {}) }
-  unasked.set(commonDir, own)
   try {
-    await fetching
+    await fetch(root, remote => fetchUnasked(root, remote, options))
   } catch (error) {
     if (!stop.signal.aborted) throw error
   } finally {
-    if (unasked.get(commonDir) === own) unasked.delete(commonDir)
+    if (unasked.get(commonDir) === stop) unasked.delete(commonDir)
   }
   return await readRepoSnapshot(request)
 }

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { quoteWord } from '@system/shells.ts'
 import { commitChanges } from './changes.ts'
 import { explain } from './git-error.ts'
+import { locateRepository } from './locate-repository.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { fetchRepository } from './remotes.ts'
 import { runGit } from './run-git.ts'
@@ -45,6 +46,17 @@ test.each([
   const output = `fatal: unable to access 'https://zoe:secret@forge.test/zoe/reise.git/': ${said}\n`
   const { message } = explain(new Error('failed'), output, repo.cwd, 'fetch')
   expect(message).toMatch(/^Git can't be sure that forge\.test has answered.+ sign in, do that in a browser/)
+})
+
+test.each([
+  "unable to unlink old 'docs/plan 1.pdf': Invalid argument",
+  'unable to create file docs/plan 1.pdf: Permission denied',
+])('on Windows, a file that is open elsewhere is named: %s', said => {
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  const { message } = explain(new Error('failed'), `error: ${said}\nfatal: it failed\n`, repo.cwd, 'switch')
+  Object.defineProperty(process, 'platform', { value: platform })
+  expect(message).toMatch(/^Git can't change docs\/plan 1\.pdf, because another program has it open/)
 })
 
 test('an automatic fetch asks for no passphrase', async () => {
@@ -170,6 +182,19 @@ test.runIf(process.platform !== 'win32')('an older git works, and an error names
   expect(graph.rows).toHaveLength(1)
   await expect(runGit(repo.cwd, ['merge-tree', '--write-tree', 'HEAD', 'HEAD'])).rejects.toThrow('newer Git')
 })
+
+test.runIf(process.platform !== 'win32')(
+  'a project keeps the letter of its network drive, which git replaces by an address',
+  async () => {
+    const path = process.env.PATH!
+    const script = `#!/bin/sh\nPATH='${path}' git "$@" | sed "s,^$DRIVE,//server/share,"\n`
+    repo.write('bin/git', script)
+    chmodSync(join(repo.cwd, 'bin/git'), 0o755)
+    vi.stubEnv('DRIVE', repo.cwd)
+    vi.stubEnv('PATH', `${join(repo.cwd, 'bin')}${delimiter}${path}`)
+    expect((await locateRepository(join(repo.cwd, 'bin'))).root).toBe(repo.cwd)
+  },
+)
 
 test('a subfolder that looks like a bare repository is ignored, and its programs never run', async () => {
   const proof = join(repo.folder, 'ran')

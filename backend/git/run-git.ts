@@ -6,10 +6,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type KnownError, UNTRUSTED } from '@shared/errors.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalStarted, signalTree, whenRead } from '@system/process-trees.ts'
-import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { environmentForGit } from '../environment.ts'
 import { ownTurn } from '../own-turn.ts'
+import { requireGit } from './ask-git.ts'
 import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { explain, GitError } from './git-error.ts'
@@ -113,13 +113,6 @@ export function endRemoteCalls(): void {
 }
 process.once('exit', endRemoteCalls)
 
-let isKnownToBeThere = process.platform !== 'darwin'
-async function requireGit(): Promise<void> {
-  if (await isOnlyOffered('git'))
-    throw new GitError('Git was not found. Install it, then try again.', 'noProgram')
-  isKnownToBeThere = true
-}
-
 /**
  * Commands that run the person's hooks, or the program that signs. A hook may run tests for minutes, or never end. Without a
  * terminal of their own, these programs would ask for passphrases in the one from which Orvo was started.
@@ -132,7 +125,9 @@ const RUNS_HOOKS = /^(am|cherry-pick|clone|commit|merge|pull|push|rebase|revert|
 const RUNS_UNASKED = /^(fetch|update-ref)$/
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
-/** Git's messages when it fails while it writes files. Whatever it refuses, it refuses before it writes any. */
+/**
+ * Matches git's message if it has failed while it wrote files. With any other message, it has refused before it wrote the first.
+ */
 export const WAS_WRITING =
   /^(fatal|error|warning): (unable to (create|read|write|unlink) |cannot create directory |.+ smudge filter .+ failed$)/m
 /**
@@ -201,7 +196,7 @@ async function startGit(
   settings: readonly string[] = [],
   ofFolder?: NodeJS.ProcessEnv,
 ): Promise<Buffer> {
-  if (!isKnownToBeThere) await requireGit()
+  await requireGit()
   const [command = ''] = findCommand(args)
   const isRemote = WAITS_FOR_REMOTE.test(command)
   const runsHooks = RUNS_HOOKS.test(command) || args.includes('-S')

@@ -93,7 +93,7 @@ export const describeDevices = (paths: readonly string[]): string =>
 
 /** Submodules that git calls modified, though a commit of all changes has to leave them as they are. */
 interface LeftSubmodules {
-  /** They only have to be updated. */
+  /** Submodules that are at an older commit than the repository wants. Updating them is enough. */
   behind: string[]
   /** Files in them have changed, which only they can commit. */
   inside: string[]

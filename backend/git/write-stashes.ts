@@ -122,7 +122,8 @@ async function record(
       if (inTheWay.length) throw inTheWayError(inTheWay)
       // `git stash` overlooks that a folder has replaced a file.
       if (folders.length) await forget(folders)
-      // Stages the new files. As untracked ones, git would restore them before it deletes the file that they replace, and fail.
+      // Stages the new files of a folder that has replaced a file. If they were untracked, git would restore them before it
+      // deletes that file, and fail.
       if (added.length) await add(added)
     }
     const tracked = (await runGit(root, ['stash', 'create', message], { env })).trim()
@@ -289,8 +290,8 @@ export async function forgetKept(root: string, kept: Kept): Promise<boolean> {
 }
 
 /**
- * Creates a stash that isn't listed. `git merge` needs it when it fails: it then removes all uncommitted changes for a moment, and
- * on a full disk they don't return.
+ * Creates a stash that `git stash list` doesn't show. It is needed if `git merge` fails: git then removes all uncommitted changes
+ * for a moment, and on a full disk they don't return.
  */
 export async function recordChanges({ gitDir, root }: Repository): Promise<Kept | null> {
   const create = async (env: Record<string, string>) =>

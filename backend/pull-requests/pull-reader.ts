@@ -142,8 +142,8 @@ export class PullReader {
   /** For each name under which nothing was found, and each remote's repository, whether both are the same. */
   private readonly renamed = new Map<string, boolean>()
   /**
-   * Finds a repository by a name that it had before the folder's remote got its new address. Tasks and open panes still know it by
-   * that one. The forge answers to it, too, so the repository keeps it here.
+   * Finds a repository by its former name, which tasks and open panes may still use after the folder's remote got a new address.
+   * The forge answers to both names.
    */
   private async findRenamed(cwd: string, name: PullRequestName): Promise<ProjectRepo | null> {
     const repo = await this.repos.find(cwd)
@@ -294,7 +294,7 @@ export class PullReader {
       const [here, there] = found.map(({ detail }) => detail.summary.htmlUrl)
       return here !== '' && here === there
     } catch (error) {
-      // The account can read this repository. If it can't read the other one, that isn't the same.
+      // A repository that the account can't read isn't this one, because this one is readable.
       if (keepsOld(error) || !(error instanceof ForgeError)) throw error
       return false
     }

@@ -3,12 +3,11 @@ import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
-import type { Invoke } from '../automations/run-context.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import { isSameForge } from '@shared/forge-refs.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { noteSwitch } from '../git/own-switches.ts'
-import type { Backend, Handlers, Service } from '../service.ts'
+import type { Backend, Handlers, Invoke, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
@@ -31,8 +30,6 @@ import { type OfPull, type Place, PullReader } from './pull-reader.ts'
 import { createSemanticGrouping } from './semantic-grouping.ts'
 import { ViewedMarks } from './viewed-marks.ts'
 
-type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unknown }) => void
-
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
@@ -43,7 +40,7 @@ interface PullRequestsService extends Service {
   notePushed: () => void
   gitLogins: (cwd: string) => Promise<GitLogin[]>
   tell: (listener: PullListener) => void
-  followAgents: (invoke: Invoke, linkThread: LinkThread) => void
+  followAgents: (invoke: Invoke) => void
 }
 
 export function createPullRequestsService(backend: Backend, work: AgentWork): PullRequestsService {
@@ -58,7 +55,6 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
   const grouping = createSemanticGrouping(backend, work, reader, local)
-  let linkThread: LinkThread = () => {}
   reader.followLines = local.followLines
   reader.noteMerged = local.noteMerged
   let listener: PullListener | undefined
@@ -272,7 +268,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       // Two panes may begin a chat about the same pull request at the same time. The first one's thread is kept for both.
       if (!readChat(of)) {
         const { number: pullRequestNumber, repoFullName } = of
-        linkThread(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })
+        work.link(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })
         backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
       }
       return { chatThreadId: readChat(of) }
@@ -288,10 +284,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       listener = to
       reader.onMerged = to.merged
     },
-    followAgents(invoke, link) {
-      grouping.follow(invoke)
-      linkThread = link
-    },
+    followAgents: invoke => grouping.follow(invoke),
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     lookNow: () => poller.lookNow(),

@@ -7,9 +7,8 @@ import type {
   StoredSemanticGrouping,
 } from '@shared/pull-requests/semantic-grouping.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
-import type { Invoke } from '../automations/run-context.ts'
 import { pullClient } from './git/pull-client.ts'
-import type { Backend, Handlers } from '../service.ts'
+import type { Backend, Handlers, Invoke } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import type { PullChunks } from './git/pull-chunks.ts'
 import { createGroupingTools } from './grouping-tools.ts'

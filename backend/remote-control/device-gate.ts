@@ -16,8 +16,7 @@ import {
 import { WITHOUT_PLACES } from '@shared/remote-control/place-fields.ts'
 import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
 import { isOfAssistant } from '../ai/thread-rights.ts'
-import type { Invoke } from '../automations/run-context.ts'
-import type { Backend } from '../service.ts'
+import type { Backend, Invoke } from '../service.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, readPart } from '../workspace/app-data.ts'
@@ -33,7 +32,7 @@ import { runsHooks } from './project-hooks.ts'
 
 /** Matches addresses on other computers: those with a protocol, and the short form "user@host:path". */
 const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
-/** Error that the page expects when it starts. It then goes on without terminals. */
+/** Error for a page that may open no terminals. The page knows it by this text, and goes on without them. */
 const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 
 const labelOf = (key: RemoteControlPermission) =>

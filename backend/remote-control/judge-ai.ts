@@ -6,7 +6,7 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { homeFolder } from '@system/places.ts'
 import type { ThreadRecord } from '../ai/thread-record.ts'
 import { isOfAssistant, LEAST_RIGHTS, letsGoOn, mayDoMore } from '../ai/thread-rights.ts'
-import type { Invoke } from '../automations/run-context.ts'
+import type { Invoke } from '../service.ts'
 import type { Judges, Needed } from './judge.ts'
 import type { KnownPlaces } from './known-places.ts'
 

@@ -10,7 +10,7 @@ import {
   type TaskActionContext,
 } from '@shared/tasks/task-permissions.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
-import type { Invoke } from '../automations/run-context.ts'
+import type { Invoke } from '../service.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { patchOverrides } from '../tasks/patch-overrides.ts'
 import type { Judges, Needed } from './judge.ts'

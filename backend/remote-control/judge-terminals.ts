@@ -1,7 +1,7 @@
 import type { EventPayload } from '@shared/contract/index.ts'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import type { Invoke } from '../automations/run-context.ts'
+import type { Invoke } from '../service.ts'
 import type { Judges, Needed } from './judge.ts'
 
 const SCRIPT: Needed = ['allowScripts']

@@ -4,7 +4,10 @@ import type { Client } from '../clients.ts'
 /** How many answers are kept. A device asks only for its latest ones, right after it has connected again. */
 const MAX_KEPT = 50
 
-/** Keeps answers to requests. If a device loses its connection before it gets one, it can ask for it again. */
+/**
+ * Keeps the answers to a device's requests. If its connection breaks before an answer arrives, the device asks for that answer
+ * again.
+ */
 export class KeptAnswers {
   private readonly answers = new Map<string, Promise<Reply>>()
 

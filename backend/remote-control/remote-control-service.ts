@@ -4,9 +4,8 @@ import { join } from 'node:path'
 import type { RemoteControlConnectionStatus, RemoteDevice } from '@shared/contract/mobile.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { DeviceKey, RemoteClient } from '@shared/remote-control/handshake.ts'
-import type { Invoke } from '../automations/run-context.ts'
 import type { Client } from '../clients.ts'
-import type { Ask, Backend, Service } from '../service.ts'
+import type { Ask, Backend, Invoke, Service } from '../service.ts'
 import {
   beginOfFingerprint,
   type Certificate,

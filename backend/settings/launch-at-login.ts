@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { chmod, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -36,6 +36,7 @@ function desktopLoginFile(name: string, command: readonly string[], env: NodeJS.
     text: ['[Desktop Entry]', ...lines, ''].join('\n'),
   }
 }
+/** launchd reads this file at the next login. Loading it by `launchctl` would open a second Orvo at once. */
 function macLoginFile(name: string, command: readonly string[]): LoginFile {
   const text = (value: string) => `<string>${value.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</string>`
   const entries = [
@@ -69,6 +70,8 @@ async function register(wanted: boolean): Promise<void> {
   if (!wanted) return rm(file.path, { force: true })
   await mkdir(dirname(file.path), { recursive: true })
   writeWholeFile(file.path, file.text)
+  // launchd ignores files that others than the person may change, as new ones are for people who share theirs with a group.
+  await chmod(file.path, 0o644)
 }
 
 export function setLaunchAtLogin(wanted: boolean): void {

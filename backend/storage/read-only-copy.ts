@@ -36,7 +36,7 @@ export function readIntoMemory(path: string): Sqlite.Database {
     // Linux keeps this folder in memory. The usual temporary folder is often on the same full disk.
     return readByCopy(path, '/dev/shm')
   } catch {
-    // Other systems don't have that folder, and in containers it is small.
+    // /dev/shm exists only on Linux, and in containers it is small.
     return readByCopy(path, tmpdir())
   }
 }

@@ -3,7 +3,7 @@ import { isDoneStatus, isTaskAtWork, roleOfStatus, statusOfRole } from '@shared/
 import { moveAndReset } from './move-task.ts'
 import { isSamePull, linkPull, listOtherNames, renamePull } from './task-pulls.ts'
 import type { TaskRecords } from './task-records.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 import type { TaskCompletion } from './workflow/task-completion.ts'
 import { WORKTREE } from './workflow/task-places.ts'
 

@@ -5,7 +5,7 @@ import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { isOpen, rejoinParts, takeOverWorktree } from './task-relations.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 
 interface Neighbours {
   beforeTaskId?: string | null

@@ -6,7 +6,7 @@ import { NO_FACTS } from './task-facts.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { setParent } from './task-relations.ts'
-import { FIRST_STATUS, TASK_STATUSES } from './task-statuses.ts'
+import { FIRST_STATUS, TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 
 const IDLE_WORKFLOW: TaskWorkflow = {
   state: 'idle',

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Task, TaskFacts } from '@shared/contract/task-records.ts'
 import { isDoneStatus, isRestStatus } from '@shared/tasks/workflow-rules.ts'
 import { isPart } from './task-relations.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 
 export const NO_FACTS: TaskFacts = {
   openBlockerIds: [],

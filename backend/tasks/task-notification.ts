@@ -3,7 +3,7 @@ import { plainFailure } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { TaskNotifications } from '@shared/settings/notification-settings.ts'
 import { isTaskAtWork, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 
 type Moment = [rule: keyof TaskNotifications, body: string, isSo: (task: Task) => boolean]
 const MOMENTS: readonly Moment[] = [

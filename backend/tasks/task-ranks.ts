@@ -14,8 +14,8 @@ interface Place {
 }
 
 /**
- * Returns the new ranks that bring a task to its place in a column. Usually that is only its own. If there is no room, it is
- * those of the whole column.
+ * Returns the new ranks that bring a task to its place in a column. Usually only the task itself gets a new rank, but without
+ * room between its neighbours the whole column does.
  */
 export function placeTask(
   tasks: ReadonlyMap<string, Task>,
@@ -27,7 +27,7 @@ export function placeTask(
   const neighbour = (id: string | null | undefined) => column.findIndex(task => task.id === id)
   const above = neighbour(place.afterTaskId)
   const below = neighbour(place.beforeTaskId)
-  // Other tasks may have been moved between the two neighbours meanwhile. These stay above.
+  // If other tasks were moved between the two neighbours meanwhile, the task is placed below them.
   const index = below >= 0 ? below : above >= 0 ? above + 1 : column.length
   const low = column[index - 1]?.rank
   const high = column[index]?.rank

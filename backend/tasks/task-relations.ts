@@ -1,7 +1,7 @@
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
 import { isBegun, isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit } from './task-records.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 
 const reference = ({ id, number }: Task) => ({ id, number })
 

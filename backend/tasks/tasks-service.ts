@@ -27,7 +27,7 @@ import { TaskRecords } from './task-records.ts'
 import { keepPlaces, rejoinParts, setBlockers, setParent, setRelations } from './task-relations.ts'
 import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
 import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 import { patchOverrides } from './patch-overrides.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
 import { findTaskStarts } from './workflow/find-task-starts.ts'
@@ -276,6 +276,11 @@ export function createTasksService(
         delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
         restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
 
+        link_ai_thread_to_task({ taskId, threadId }) {
+          const { number: taskNumber, projectId } = records.get(taskId)
+          work.link(threadId, { kind: 'task', taskId, projectId, taskNumber })
+          return null
+        },
         reply_to_task_comment: ({ entryId }) =>
           replyToComment({ records, places, work, settingsOf }, entryId),
         prepare_task_suggestion: ({ projectId, body }) =>

@@ -17,6 +17,7 @@ const idleAgents: AgentWork = {
   whenAsked: () => Promise.resolve(),
   stop() {},
   archive() {},
+  link() {},
   settleTask: taskId => void settled.push(taskId),
   withdraw() {},
   notify: () => Promise.resolve(true),

@@ -57,15 +57,15 @@ export function readNetstat(table: string, port: number): number[] {
   )
   return [...new Set(listening.map(row => Number(row.at(-1))))]
 }
+const withName = (pid: number): Listener => ({ pid, name: readProcess(pid)?.name ?? 'process' })
 async function findOnWindows(port: number): Promise<Listener[]> {
   const { stdout } = await run('netstat', ['-ano'], { windowsHide: true })
-  return readNetstat(stdout, port).map(pid => ({ pid, name: readProcess(pid)?.name ?? 'process' }))
+  return readNetstat(stdout, port).map(withName)
 }
 async function findElsewhere(port: number): Promise<Listener[]> {
-  const { stdout } = await run('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fpc']).catch(() => ({
-    stdout: '',
-  }))
-  return [...stdout.matchAll(/^p(\d+)\nc(.*)$/gm)].map(([, pid, name]) => ({ pid: Number(pid), name: name! }))
+  // Exits with an error if nothing listens there. Its own names of programs are cut, and have codes in place of blanks.
+  const asked = run('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-t']).catch(() => ({ stdout: '' }))
+  return (await asked).stdout.split('\n').filter(Boolean).map(Number).map(withName)
 }
 
 const FINDERS: Partial<Record<NodeJS.Platform, (port: number) => Promise<Listener[]>>> = {

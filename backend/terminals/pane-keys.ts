@@ -4,7 +4,7 @@ const NONE: ReadonlySet<string> = new Set()
 export class PaneKeys {
   private readonly keys = new Map<string, string>()
   private readonly panes = new Map<string, Set<string>>()
-  /** Other terminals that each pane showed before, such as the same script in another worktree. They keep running. */
+  /** The terminals that each pane showed earlier, such as the same script in another worktree. They keep running. */
   private readonly former = new Map<string, Set<string>>()
 
   get(paneId: string): string | undefined {

@@ -284,8 +284,9 @@ export class PseudoTerminal {
       if (front === group && !ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /**
-   * Reads the process of the program itself. Null before it has begun the session of its terminal: until then it is in that of Orvo,
-   * with all programs that were started from the same place. Null also when it has ended, because another program may get its id.
+   * Reads the program's own process. Null until it has begun a session for its terminal: before, it belongs to Orvo's session,
+   * like all programs that were started from the same place. Null also once the program has ended, because another one may get
+   * its id.
    */
   private readOwn(): Process | null {
     const own = this.code === null ? readProcess(this.pid) : null
@@ -388,7 +389,8 @@ export class PseudoTerminal {
     const next = this.code === null ? this.listNext() : []
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
     if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
-    // These programs are asked by their script. If Orvo asked them, too, many would take that for an order to end without saving.
+    // Programs that their own script asks to end. If Orvo asked them, too, many would take that for an order to end without
+    // saving.
     const asked = next.filter(endsItsPrograms).flatMap(({ pid }) => listDescendants(pid))
     await interruptProcesses(next, this.watchPatience())
     if (this.code === null) {

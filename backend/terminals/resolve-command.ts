@@ -2,7 +2,7 @@ import { join, relative, sep } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { personEnvironment } from '@system/person-environment.ts'
-import { type ProgramStart, startOf } from '@system/programs.ts'
+import { type ProgramStart, startOf, startsIn } from '@system/programs.ts'
 import { byOwnShell } from '@system/shells.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
@@ -98,5 +98,10 @@ export async function resolveCommand(
   const command =
     binding.kind === 'script' ? findScript(projects, binding.scriptId).script.command : binding.command
   if (!command.trim()) throw new Error('There is no command to run.')
-  return { ...byOwnShell(command, env, isKnown), cwd, env }
+  const start = byOwnShell(command, env, isKnown)
+  if (!startsIn(start, cwd))
+    throw new Error(
+      `Windows runs scripts only in folders with a drive letter. Connect one with the network folder, and open the project from there: ${cwd}`,
+    )
+  return { ...start, cwd, env }
 }

@@ -36,9 +36,9 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
  * Starts a shell that runs one command after another. `told` are the marks that it has printed since the last command, and
  * `printed` returns all else.
  */
-function openShell(name: string) {
+function openShell(name: string, startFile = "PROMPT_COMMAND='true'; PS0=\n") {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
-  writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
+  writeFileSync(join(home, '.bashrc'), startFile)
   writeFileSync(join(home, '.zshrc'), 'precmd() { true }\n')
   const env = { HOME: home, SHELL: findProgram(name)!, PATH: process.env.PATH!, LANG: 'C.UTF-8' }
   const shell = prepareShell(home, env)
@@ -87,6 +87,15 @@ test.each(
   await run('env | grep ORVO_')
   await expect.poll(() => told).toEqual(['env | grep ORVO_', '1', 'ready'])
 })
+
+test.runIf(findProgram('fish'))(
+  'fish marks its commands if the start file of bash ends with it',
+  async () => {
+    const { run, told } = openShell('bash', 'if [ -t 0 ]; then exec fish; fi\n')
+    await run('env | grep -E "ORVO_|XDG_DATA"')
+    await expect.poll(() => told).toEqual(['env | grep -E "ORVO_|XDG_DATA"', '1', 'ready'])
+  },
+)
 
 test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
   '%s reports the line at its prompt, however it was typed',

@@ -31,20 +31,33 @@ import { findOwnShell, READ_BASH_FILES, terminalArguments } from '@system/shells
 // So before such a line, a key is sent that makes the old shell export variables, by which the new one finds Orvo's files (see
 // `prepareSuccessor`). fish refuses to be replaced while jobs are stopped, so it resets these variables at its next prompt.
 //
+// The person's start-up file for bash may end with `exec fish`. There, an alias for `exec` passes on such variables (see `LEND`).
+//
 // In fish, a command that is stopped by Ctrl+Z or started with "&" doesn't set `$status`. The old value is recognised by its
 // unchanged `$status_generation`.
 
 const ESCAPE = `__orvo_escape() { __orvo_text="\${1//\\\\/\\\\\\\\}"; __orvo_text="\${__orvo_text//;/\\\\x3b}"; __orvo_text="\${__orvo_text//$'\\n'/\\\\x0a}"; __orvo_text="\${__orvo_text//$'\\e'/\\\\x1b}"; __orvo_text="\${__orvo_text//$'\\a'/\\\\x07}"; }`
 
-const BASH = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY"; } 2>/dev/null
-__orvo_keys=\${ORVO_KEY%.*} __orvo_ran=$ORVO_AGAIN
-unset ORVO_KEY ORVO_AGAIN; export -n __orvo_key __orvo_keys __orvo_ran
+/**
+ * Variables by which a fish that replaces bash finds Orvo's files. bash puts them before each `exec` that it reads in the person's
+ * start-up files. Those within functions may run later: by then, `__orvo_own` and `__orvo_lent` are unset, and no file is found.
+ */
+const LEND =
+  'ORVO_DATA_DIRS=$XDG_DATA_DIRS XDG_DATA_DIRS=$__orvo_own${XDG_DATA_DIRS:-/usr/local/share:/usr/share} ORVO_FISH=${__orvo_own%:}/marks.fish ORVO_KEY=$__orvo_lent ORVO_AGAIN=${__orvo_ran:-0}'
+
+const BASH = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; } 2>/dev/null
+__orvo_keys=\${ORVO_KEY%.*} __orvo_ran=$ORVO_AGAIN __orvo_lent=$ORVO_KEY
+unset ORVO_KEY ORVO_AGAIN; export -n __orvo_key __orvo_keys __orvo_ran __orvo_lent
 if [ -n "$__orvo_ran" ]; then
   unset POSIXLY_CORRECT ENV; shopt -u inherit_errexit
   [ "$HISTFILE" = ~/.sh_history ] && HISTFILE=~/.bash_history
   shopt -q login_shell && ORVO_LOGIN=1
 fi
+__orvo_own=\${__orvo_keys%/*/*}:
+alias exec='${LEND} exec'
 ${READ_BASH_FILES}
+{ unalias exec; : >| "$__orvo_lent"; } 2>/dev/null
+unset __orvo_own __orvo_lent
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1"; }
 __orvo_renew() { while IFS= read -r __orvo_text; do export "$__orvo_text"; done < "$__orvo_keys"; }
@@ -320,13 +333,15 @@ bind -M paste \\t 'commandline -i \\t'
  * missing, and this file adds the marks instead.
  */
 const FISH_AGAIN = `if set -q ORVO_AGAIN
+  set -g __orvo_ran $ORVO_AGAIN
   set -e ORVO_AGAIN; set -e XDG_DATA_DIRS
   test -n "$ORVO_DATA_DIRS"; and set -gx XDG_DATA_DIRS $ORVO_DATA_DIRS
   set -e ORVO_DATA_DIRS
-  function __orvo_begin --on-event fish_prompt
+  # The key is gone where another program was started first, such as tmux.
+  test -s "$ORVO_KEY"; and function __orvo_begin --on-event fish_prompt
     functions -e __orvo_begin
     source $ORVO_FISH
-    __orvo_mark 'D;0'
+    test "$__orvo_ran" = 1; and __orvo_mark 'D;0'
     __orvo_ready
   end
 end
@@ -421,8 +436,8 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   sweepKeys(keys)
   writeStartFiles(own)
   const markKey = randomBytes(16).toString('hex')
-  // File with the variables for a shell that replaces this one. The shell knows its path, because that of its key file begins the
-  // same.
+  // File with the variables for a shell that replaces this one. Its path is the beginning of the key file's, so the shell knows
+  // it.
   const list = join(keys, randomUUID())
   let count = 0
   function passKey(): string {

@@ -278,10 +278,8 @@ export class TerminalSession {
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
     // The person may have to answer a question first, or the folder's variables take minutes to load. Meanwhile, a script is shown as
     // running, so that it can be stopped. The page is told only if that takes longer than a moment.
-    if (this.kind === 'command') {
-      this.display = 'running'
-      this.events.changed(this, 'output')
-    }
+    if (this.kind === 'command') this.display = 'running'
+    this.events.changed(this, 'output')
     try {
       const cancelled = once(signal, 'abort').then(() => Promise.reject(signal.reason as Error))
       const resolved = Promise.race([ownTurn().then(() => resolve(signal)), cancelled])

@@ -11,13 +11,13 @@ import { getBindingTitle, isTerminalBinding } from '@shared/workspace/pane-bindi
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { endLostScripts } from '@system/runs.ts'
 import { explainFolder } from '../explain-folder.ts'
-import { describeTerminal } from '../app/activity.ts'
+import { describeTerminal } from './describe-terminal.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
-import { takeEnd } from './blocks/block-seed.ts'
+import { takeEnd } from './blocks/take-end.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isWorktreeGone, listForgettable } from './closed-terminals.ts'
 import { findStartFolder, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
@@ -324,7 +324,7 @@ export function createTerminalsService(
   function isIdleAndUnseen(session: TerminalSession): boolean {
     const { kind, pid, integrated, isAtWork } = session
     if (kind !== 'shell' || pid === undefined) return false
-    // Only a shell that makes marks reports its commands. For others, it counts if they have started any process.
+    // Only a shell with marks around its commands reports them. Any other counts as idle if it has started no process.
     const isIdle = integrated ? !isAtWork : !hasStartedAnything(pid)
     return isIdle && !isShown(session)
   }

@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { symlinkSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import type { Documents } from '../storage/documents.ts'
 import { openDatabase } from '../storage/database.ts'
@@ -35,6 +36,14 @@ test.each([
   addProject('around', repo.folder)
   expect(findIds(join(repo.folder, 'trees', 'fix', 'src'))).toEqual(['shop', 'shop'])
   expect(findIds(join(repo.cwd, 'src'))).toEqual(['shop', undefined])
+})
+
+test('a worktree belongs to its project where git has another name for the drive', () => {
+  const [drive, fix] = ['drive', 'trees/fix'].map(name => join(repo.folder, name)) as [string, string]
+  repo.git('worktree', 'add', '--quiet', fix)
+  symlinkSync(dirname(repo.cwd), drive)
+  addProject('shop', join(drive, basename(repo.cwd)))
+  expect(findIds(join(fix, 'src'))).toEqual(['shop', 'shop'])
 })
 
 test('worktrees can be projects themselves, also those of a bare repository', () => {

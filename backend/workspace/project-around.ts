@@ -18,8 +18,9 @@ export const findNearest = (projects: readonly Project[], place: string): Projec
  * worktrees that is a project takes that place.
  */
 function findMainCheckout(projects: readonly Project[], shared: string): string {
-  if (basename(shared) === '.git') return dirname(shared)
-  // In submodules, and after `git init --separate-git-dir`, that folder is elsewhere.
+  if (basename(shared) === '.git' && findNearest(projects, dirname(shared))) return dirname(shared)
+  // In submodules, and after `git init --separate-git-dir`, that folder is elsewhere. And on Windows, the project's path has the letter
+  // of a network drive, while git names the drive's address.
   const roots = projects.flatMap(
     ({ path }) => (isAnswering(path) && dirname(findGitFolder(path) ?? '')) || [],
   )

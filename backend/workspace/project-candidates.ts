@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
-import { readEntries } from '@system/files.ts'
+import { isForbiddenByPerson, readEntries } from '@system/files.ts'
 import { toRealPath } from '@system/places.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
+import { readCommitTimes } from '../git/commit-times.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
@@ -16,8 +17,6 @@ const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
 const MAX_HEAD = 4096
 const MAX_LOG = 8 * 1024 * 1024
-/** Matches the time of each commit in a reflog. Its other entries, such as clones and checkouts, make no commit. */
-const COMMIT_SECONDS = /\d{1,12}(?= [+-]\d{4}\tcommit\b)/g
 /** Matches folders that contain no projects of the person. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
@@ -34,7 +33,7 @@ const isMedia = (folder: string): boolean =>
 
 /**
  * Finds the repositories in a folder and below it. Within a repository, the search ends. `refused` gets the folders that the person
- * doesn't let Orvo read, as macOS asks them. Folders of other users fail with another code.
+ * doesn't let Orvo read.
  */
 async function findRepositories(root: string, refused: string[]): Promise<string[]> {
   const found: string[] = []
@@ -44,8 +43,8 @@ async function findRepositories(root: string, refused: string[]): Promise<string
     const looked = folders.slice(0, Math.max(0, left))
     left -= looked.length
     const inner = await inBatches(looked, async folder => {
-      const entries = await readEntries(folder).catch((error: NodeJS.ErrnoException) => {
-        if (error.code === 'EPERM') refused.push(folder)
+      const entries = await readEntries(folder).catch((error: unknown) => {
+        if (isForbiddenByPerson(error)) refused.push(folder)
         return []
       })
       const inside = entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
@@ -62,22 +61,29 @@ async function findRepositories(root: string, refused: string[]): Promise<string
   return found
 }
 
-async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
+async function describe(
+  path: string,
+  added: ReadonlySet<string>,
+): Promise<{ candidate: OnboardingCandidate; commit: string }> {
   const read = (file: string, maxBytes: number) =>
     readPlainFile(join(path, '.git', file), maxBytes)
       .then(String)
       .catch(() => '')
   // Reads plain files, because git doesn't run in a repository before the person trusts it.
   const [head, log] = await Promise.all([read('HEAD', MAX_HEAD), read('logs/HEAD', MAX_LOG)])
-  const seconds = log.match(COMMIT_SECONDS)?.at(-1)
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
-  return {
-    path,
-    name: basename(path),
-    alreadyAdded: added.has(path),
-    branch,
-    lastCommitAtMs: seconds ? Number(seconds) * 1000 : undefined,
-  }
+  const [, commit = ''] = /^\w+ ([0-9a-f]{40}) /.exec(log.trimEnd().split('\n').at(-1)!) ?? []
+  return { candidate: { path, name: basename(path), alreadyAdded: added.has(path), branch }, commit }
+}
+async function describeAll(
+  paths: readonly string[],
+  added: ReadonlySet<string>,
+): Promise<OnboardingCandidate[]> {
+  const found = await inBatches(paths, path => describe(path, added))
+  const objects = paths.map(path => join(path, '.git', 'objects'))
+  const commits = found.flatMap(({ commit }) => commit || [])
+  const times = await readCommitTimes(objects, commits).catch(() => new Map<string, number>())
+  return found.map(({ candidate, commit }) => ({ ...candidate, lastCommitAtMs: times.get(commit) }))
 }
 
 async function countScripts(path: string): Promise<ProjectCandidateTooling[]> {
@@ -114,7 +120,7 @@ export function createProjectCandidates(backend: Backend): Handlers {
       const refused: string[] = []
       const found = await Promise.all(roots.map(root => findRepositories(root, refused)))
       const paths = [...new Set(found.flat())]
-      const candidates = await inBatches(paths, path => describe(path, added))
+      const candidates = await describeAll(paths, added)
       candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
       // The events must come after the answer, because the page wouldn't know yet what they belong to.
       setTimeout(() => void tellDetails(scanId, candidates, from), 0)

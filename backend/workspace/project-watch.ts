@@ -1,6 +1,5 @@
-import { type FSWatcher, watch } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
+import { watchFolder } from '@system/watching.ts'
 import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000
@@ -20,9 +19,8 @@ export interface ProjectWatchOptions {
 
 /** Notices when the folder of a project is missing, and when files that contain scripts have changed. */
 export class ProjectWatch {
-  private readonly watchers = new Map<string, { watcher: FSWatcher; projectId: string }>()
-  /** All folders that contain scripts, each with the id of its project. */
-  private wanted: ReadonlyMap<string, string> = new Map()
+  /** The watched folders, which are all that contain scripts. */
+  private readonly watchers = new Map<string, { end: () => void; projectId: string }>()
   private readonly changed = new Map<string, NodeJS.Timeout>()
   private timer: NodeJS.Timeout | undefined
   private missing: string[] = []
@@ -63,29 +61,24 @@ export class ProjectWatch {
    */
   follow(): void {
     const projects = this.options.projects().filter(({ id }) => !this.missing.includes(id))
-    this.wanted = new Map(
-      projects.flatMap(({ id, path, scriptGroups }) =>
-        [path, ...scriptGroups.map(group => group.path)].map(folder => [folder, id] as const),
+    const wanted = new Map(
+      projects.flatMap(project =>
+        [project, ...project.scriptGroups].map(({ path }) => [path, project] as const),
       ),
     )
-    // Windows doesn't let anybody rename a folder in which another one is watched, neither in the Explorer nor by `git mv`. So each
-    // project has only one watcher there, for all of its folders.
-    const isWhole = process.platform === 'win32'
-    const places = isWhole ? new Map(projects.map(({ id, path }) => [path, id] as const)) : this.wanted
     for (const [folder, { projectId }] of this.watchers)
-      if (places.get(folder) !== projectId) this.stopWatching(folder)
-    for (const [folder, projectId] of places)
-      if (!this.watchers.has(folder)) this.startWatching(folder, projectId, isWhole)
+      if (wanted.get(folder)?.id !== projectId) this.stopWatching(folder)
+    for (const [folder, project] of wanted)
+      if (!this.watchers.has(folder)) this.startWatching(folder, project)
   }
-  private startWatching(folder: string, projectId: string, recursive: boolean): void {
+  private startWatching(folder: string, { id: projectId, path: within }: Project): void {
     try {
-      const watcher = watch(folder, { persistent: false, recursive }, (_, name) => {
-        const changed =
-          name && isScriptSourceFile(basename(name)) && this.wanted.get(dirname(join(folder, name)))
-        if (changed) this.noteChange(changed)
-      })
-      watcher.on('error', () => this.stopWatching(folder))
-      this.watchers.set(folder, { watcher, projectId })
+      const onChange = (_: string, name: string | null) => {
+        // Without a name, there were too many changes, as after a checkout of another branch.
+        if (name === null || isScriptSourceFile(name)) this.noteChange(projectId)
+      }
+      const end = watchFolder({ folder, within, onChange, onEnd: () => this.stopWatching(folder) })
+      this.watchers.set(folder, { end, projectId })
       // The scripts are read again, because they may have changed while the folder wasn't watched.
       this.noteChange(projectId, CATCH_UP_MS)
     } catch {
@@ -93,7 +86,7 @@ export class ProjectWatch {
     }
   }
   private stopWatching(folder: string): void {
-    this.watchers.get(folder)?.watcher.close()
+    this.watchers.get(folder)?.end()
     this.watchers.delete(folder)
   }
   private noteChange(projectId: string, quietMs = QUIET_MS): void {

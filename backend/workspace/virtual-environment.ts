@@ -9,8 +9,8 @@ function findVirtualEnvironment(folder: string): string | null {
   return above === folder || existsSync(join(folder, '.git')) ? null : findVirtualEnvironment(above)
 }
 /**
- * Adds a project's own Python and its packages to the environment of a script, as its people activate them by hand before they run
- * one. Nothing changes where the folder itself does that, such as by an `.envrc`.
+ * Lets a script use the virtual environment of its project, which people otherwise activate by hand. Does nothing if the folder
+ * itself activates one, for example by an `.envrc`.
  */
 export function withVirtualEnvironment(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   // Start-up files may activate a virtual environment in each terminal, so Orvo has it, too. Only another one was chosen by the

@@ -250,7 +250,7 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'placeWindow',
 ])
 
-/** Actions that a page that hangs would block, so its process is ended first. */
+/** Actions that leave a page. One that hangs would block them, so its process is ended first. */
 const LEAVES_PAGE = new Set<BrowserViewAction['type']>(['back', 'forward', 'navigate', 'reload', 'stop'])
 
 /** Rejects as soon as the page opens a dialog, with its text. */

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
-import { copyFile, link, mkdir, readFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { copyFile, link, mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
+import { downloadFolder } from '@system/download-folder.ts'
 import { remove, removeFile } from '@system/files.ts'
 import type { BrowserSession } from './browser/browser-pipe.ts'
 import type { GuestDownload } from './types.ts'
@@ -9,14 +9,6 @@ import type { GuestDownload } from './types.ts'
 const MOST_NAMES = 1000
 /** The browser reports each received chunk, so the page is only notified at this interval. */
 const NEWS_MS = 250
-
-/** The desktop's download folder. */
-async function downloadFolder(): Promise<string> {
-  const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
-  const text = await readFile(join(config, 'user-dirs.dirs'), 'utf8').catch(() => '')
-  const [, named] = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(text) ?? []
-  return named?.replace(/^\$HOME/, homedir()) ?? join(homedir(), 'Downloads')
-}
 
 /** Moves a file to the download folder without replacing another one. */
 async function moveIntoDownloads(from: string, name: string): Promise<string> {

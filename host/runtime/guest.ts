@@ -113,7 +113,7 @@ export class Guest implements GuestPage {
       this.isKept = false
       if (frameId !== targetId) return
       this.mayGo = false
-      // The question was about a navigation that this one has overtaken.
+      // A new page was loaded meanwhile, so the question whether to leave the old one is no longer needed.
       this.endOwnDialog()
       this.change({ lost: Boolean(loaded.unreachableUrl), written: false, blockedSites: undefined })
       this.ledTo = ''

@@ -113,7 +113,7 @@ export class ShellServer {
       })
       return
     }
-    // Other host names are attempts of web pages to reach this server.
+    // Only web pages that try to reach this server use another host name.
     if (headers.host?.split(':')[0] !== SHELL_HOST) {
       response.writeHead(403).end()
       return
@@ -152,7 +152,7 @@ export class ShellServer {
       response.end(await early.text())
       return
     }
-    // These files don't run before the document, so they need not wait.
+    // Scripts and styles only run once the document has come, so they need not wait for the gate.
     if (path.startsWith('/assets/') && !this.development && (await giveReady(null))) return
     // The browser needs the icon before it opens the window.
     if (path !== ICON) {

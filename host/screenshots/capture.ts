@@ -19,7 +19,10 @@ const KEPT_MS = 60_000
 /** Wait for the fade-out animation of a minimized window. */
 const FADING_MS = 400
 const NOTHING_TAKEN = 'No screenshot was taken.'
+/** Says first that it counts real pixels. Otherwise, Windows would hide a part of an enlarged screen from it. */
 const WINDOWS_SCRIPT = `
+Add-Type -Namespace Orvo -Name Screen -MemberDefinition '[DllImport("shcore.dll")] public static extern int SetProcessDpiAwareness(int value);'
+[void][Orvo.Screen]::SetProcessDpiAwareness(2)
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 $s = [System.Windows.Forms.SystemInformation]::VirtualScreen
 $b = New-Object System.Drawing.Bitmap $s.Width, $s.Height
@@ -59,6 +62,7 @@ async function takeBySystem(mode: ScreenshotCaptureMode): Promise<Picture> {
     } else
       await run('powershell', ['-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT], {
         env: { ...process.env, ORVO_PATH: path },
+        windowsHide: true,
       })
     const data = await readFile(path).catch(() => null)
     if (!data) throw new Error(NOTHING_TAKEN)

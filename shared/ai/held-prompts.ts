@@ -14,7 +14,7 @@ export const FROM_LONG_CHAIN =
 /** Why an event for which an agent waits doesn't wake it. Without the person, an agent could wake itself for ever. */
 export const WOKEN_OFTEN =
   'Monitors keep waking this agent without a word from you, so they are paused. Send this or write something, and they go on.'
-/** The prompt was due while the person was editing it or one before it. It is sent once the edit is finished. */
+/** The prompt's turn came while the person was editing it, or another one before it. It is sent once the edit is finished. */
 export const UNSAVED = 'A change was not saved when its turn came.'
 /** Whether an edit of the prompt was abandoned. Then only the person can send it. */
 export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>

@@ -285,7 +285,7 @@ export interface QueuedPrompt {
   mayExceedBudget?: true
   /** The person has changed or sent this prompt of an agent themselves, so that agent's rights no longer matter. */
   isAgreed?: true
-  /** Why it wasn't sent. It waits until the person sends it again. */
+  /** Why the prompt wasn't sent (see `held-prompts.ts`). It then waits until the person sends it. */
   dispatchError?: string
   /**
    * The edited version as the editor's document, empty before the first change. The prompt isn't sent until the edit is saved or
@@ -434,7 +434,7 @@ export interface AiSessionView extends AiSession {
   messageReactions: MessageReaction[]
   nextStep: AiNextStep | null
   goal: ThreadGoal | null
-  /** Prompts on their way to the agent. It has them, but is still busy with its last step. */
+  /** Prompts that were added to the running turn. The agent reads them after its current step. */
   dispatchingPrompts: QueuedPrompt[]
   /** True if the agent takes prompts within a running turn. Other agents have to be interrupted. */
   takesSteering?: boolean

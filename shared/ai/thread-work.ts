@@ -37,7 +37,7 @@ export interface AiBackgroundTask {
   canStop: boolean
   showInList: boolean
   anchorTurnId?: string
-  /** The tool call that runs this command, if its turn has ended before it. */
+  /** The tool call that has begun the command. Set only if the command runs longer than its turn. */
   toolCallId?: string
   startedAtMs?: number | null
   endedAtMs?: number | null

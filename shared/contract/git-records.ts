@@ -187,7 +187,7 @@ export interface GitHunk {
   /** Number of lines before the change. */
   oldStart: number
   newStart: number
-  /** Without line breaks. They are compared with the file, in case it was changed since the person saw it. */
+  /** The lines without their line breaks. They are compared with the file, because it may have changed since the person saw it. */
   oldLines: string[]
   newLines: string[]
 }

@@ -40,7 +40,7 @@ export interface TerminalPaneState {
   detectedLinks: TerminalLink[]
   endOffset: number
   shellIntegration: boolean
-  /** The command that runs in a shell, if that reports it. */
+  /** The command that runs in a shell. Missing if the shell doesn't report its commands. */
   command?: string
   hasOutput: boolean
   /** For a shell, this includes commands before the last restart of Orvo. */

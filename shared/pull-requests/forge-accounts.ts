@@ -17,7 +17,7 @@ export interface ForgeAccount extends ForgeRef {
   /** The projects that use this account. Only given where the person has several accounts at the forge. */
   projectIds?: string[]
 }
-/** An account by its login. Without one, it is the first at that forge. */
+/** Names an account by its login. Without a login, the first account at that forge is meant. */
 export type NamedForgeAccount = ForgeOrigin & { login?: string }
 
 export interface ForgeTokenHint {

@@ -112,7 +112,7 @@ export function endsWithinSequence(bytes: Uint8Array, before: boolean): boolean 
   const rest = bytes.subarray(at + 2)
   if (kind === 91) return !rest.some(byte => byte >= 64 && byte < 127)
   if (kind === 93) return !rest.includes(7)
-  // Other strings for the terminal end only with an escape, and some sequences have an intermediate byte.
+  // Strings of the kinds P, X, ^ and _ end only with an escape, and some sequences have an intermediate byte.
   return 'PX^_'.includes(String.fromCharCode(kind)) || (kind >= 32 && kind < 48 && !rest.length)
 }
 

@@ -89,7 +89,7 @@ export function listVisibleLayoutPanes(root: Root): LayoutLeaf[] {
   const shown = root.kind === 'stack' ? shownPane(root) : root
   return shown ? [shown] : []
 }
-/** All panes, those first that take this pane's space when it is closed. */
+/** All panes, beginning with those that get this pane's space when it is closed. */
 export function listByNearness(root: Root, paneId: string): LayoutLeaf[] {
   if (root?.kind !== 'split') return listLayoutPanes(root)
   const { first, second } = root

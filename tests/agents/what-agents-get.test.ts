@@ -137,6 +137,8 @@ test("the question why a script has failed is sent with the script's output", as
   await page.getByText('AssertionError').last().waitFor()
   await page.getByRole('button', { name: /^Orvo AI/ }).click()
   await page.getByRole('button', { name: /^Explain the failure in/ }).click()
+  // The question takes the output along once that is read.
+  await page.getByRole('button', { name: 'Remove context' }).last().waitFor()
   await page.keyboard.press('Enter')
   const got = await received('Explain the failure')
   expect(got).toContain('AssertionError: 3 is not 4')

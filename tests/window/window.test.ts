@@ -48,6 +48,17 @@ test('a killed backend is replaced, and the page is notified', async () => {
   )
 })
 
+test('Orvo goes on when the terminal is closed in which it was started', async () => {
+  app = await openApp()
+  app.host.stderr!.destroy()
+  // The host logs each end of the backend. Node.js itself overlooks only the first line that can't be written.
+  for (const generation of [1, 2, 3]) {
+    await expect.poll(() => health(app!)).toMatchObject({ status: 'ready', generation })
+    process.kill(app.backendPid(), 'SIGKILL')
+  }
+  await expect.poll(() => health(app!)).toMatchObject({ status: 'ready', generation: 4 })
+})
+
 test('a second start passes its link to the first instance, which opens it', async () => {
   const folder = makeTestFolder()
   app = await openApp({ folder })

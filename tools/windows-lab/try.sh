@@ -9,8 +9,8 @@
 # Its display is $LAB_DISPLAY, or :81; $RELAY_PORT, or 8181, connects the window.
 #
 # What Wine 8 can't tell: symbolic links, access rights, watching below a first folder, two pipes of one name, resizing a
-# terminal, PowerShell, saving at Ctrl+C. Its `cmd` runs `./name`, which the real one doesn't. This git has no `sh`: no hooks, no
-# clone, no push, no shell steps of automations.
+# terminal, PowerShell, saving at Ctrl+C, starting without a console (its `wscript` knows no `//E:`). Its `cmd` runs `./name`, which
+# the real one doesn't. This git has no `sh`: no hooks, no clone, no push, no shell steps of automations.
 set -eu
 here=$(cd "$(dirname "$0")" && pwd)
 checkout=$(dirname "$(dirname "$here")")

@@ -40,6 +40,7 @@ writeFileSync(join(lab, 'my agents', 'scripted.cmd'), `@node "${agent}" %*\r\n`)
 
 let host
 let page
+let projectId
 async function open() {
   rmSync(join(lab, 'endpoint'), { force: true })
   const env = {
@@ -91,7 +92,8 @@ const steps = {
     await page.getByRole('button', { name: /^Skip, / }).click()
     // Wine has no dialog for choosing a folder.
     const { projects } = await invoke('add_project', { path: toWindows(project) })
-    await invoke('scan_project', { projectId: projects[0].id })
+    projectId = projects[0].id
+    await invoke('scan_project', { projectId })
     await page.reload()
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await page.getByRole('treeitem', { name: 'sum' }).waitFor()
@@ -148,6 +150,20 @@ const steps = {
     const left = await invoke('delete_git_worktree', { projectCwd: cwd, worktreePath: path })
     if (left.worktrees.length || existsSync(path.slice(2).replaceAll('\\', '/')))
       throw new Error(`${path} is still there`)
+  },
+  async 'a finished task is merged, and its worktree goes although an agent is open there'() {
+    const draft = { title: 'Pears', body: '', status: 'backlog', size: 'm', parentId: null, attachments: [] }
+    const { id: taskId } = await invoke('create_task', { projectId, draft })
+    await invoke('update_task_overrides', { taskId, patch: { postCompletionAction: 'migrateToProject' } })
+    const { path } = (await invoke('create_task_env', { taskId })).worktree
+    const spec = { agentId: 'scripted', label: 'Pears', cwd: path, threadId: 'pears' }
+    await invoke('ensure_ai_session_view', { spec })
+    await invoke('start_ai_session_runtime', { threadId: 'pears' })
+    const folder = path.slice(2).replaceAll('\\', '/')
+    writeFileSync(join(folder, 'pears.txt'), 'pears 2\n')
+    const { workflow } = await invoke('complete_task', { taskId })
+    if (!existsSync(join(project, 'pears.txt')) || existsSync(folder))
+      throw new Error(`It ends with ${JSON.stringify(workflow)}`)
   },
   async 'quitting saves what runs'() {
     await page.getByRole('treeitem', { name: 'serve' }).click()

@@ -7,7 +7,7 @@ import { fileNameOf } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
 import { mustAskFirst, toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
-import { describeSkills } from '../general-brief.ts'
+import { describeSkills } from '../prompts/general-brief.ts'
 
 interface Place {
   root: string

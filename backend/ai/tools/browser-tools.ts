@@ -98,7 +98,8 @@ export function createBrowserTools(
     async run(threadId, input, signal) {
       const asks = { tool: tool.name, ...input }
       if (!isFree()) {
-        // Somebody who lets the agent use a page of their own needs no question about those that it opens.
+        // If the person lets the agent use one of their own pages, it may also use pages that it opens itself, without another
+        // question.
         if (await consentToPage(threadId, asks, signal)) asked.set(`${threadId} ${USE}`, YES)
         else if (!isAsked(threadId, tool.name)) await consent(threadId, USE, asks, 'browser')
       }

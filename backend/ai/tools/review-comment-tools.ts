@@ -1,5 +1,5 @@
 import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
-import type { Invoke } from '../../automations/run-context.ts'
+import type { Invoke } from '../../service.ts'
 import { type AgentTool, readText } from './tool-server.ts'
 
 /** Creates the tool with which an agent reads the review comments that are too long for its prompt. */

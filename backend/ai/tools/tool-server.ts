@@ -44,8 +44,8 @@ export function readText(args: Record<string, unknown>, name: string): string {
 }
 const READS = /^(find|get|list|read|search)_/
 /**
- * Agents that need the `readOnlyHint` of tools: in plan mode, they leave out every tool without it. Other agents don't get the
- * hint. Without it they ask the person about each tool, but with it they let a model decide if the tool is safe.
+ * Agents that get the `readOnlyHint` of tools, because in plan mode they leave out every tool without it. Other agents don't get
+ * the hint: with it, they would let a model decide if a tool is safe, in place of asking the person.
  */
 const LEAVES_OUT = /^(gemini|qwen)/
 

@@ -27,7 +27,7 @@ export function describeChange(
   const counts = countChanges(oldText ?? '', newText)
   return { ...shortenDiff({ path, oldText, newText }, maxLength), kind, ...counts, toolCallIds }
 }
-/** Describes a change that can't be told from those by others. */
+/** Describes a file that an agent has changed, if nobody can tell which changes in it are the agent's. */
 export function describeUnknown(path: string, toolCallIds: string[]): ChangedFile {
   const text = '(not kept)'
   const counts = { additions: 0, deletions: 0 }

@@ -13,7 +13,7 @@ import {
   writeSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { readFileState } from './file-state.ts'
@@ -134,17 +134,34 @@ test('a file that is saved during an undo keeps that content', async () => {
   expect([readdirSync(root), readFileSync(path('a'), 'utf8')]).toEqual([['a'], 'saved just now'])
 })
 
-test('a write by a program that had the file open before the undo is kept', async () => {
+test.each([
+  ['linux', /may not change the folder/],
+  ['win32', /a is open in another program/],
+])('on %s, the reason of a refusal is the likely one', async (name, reason) => {
   write('a', 'by the agent')
-  const open = openSync(path('a'), 'r+')
-  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
-  const undone = putBackFiles([{ ...file, read: () => Promise.resolve(Buffer.from('before')) }])
-  while (readFileSync(path('a'), 'utf8') !== 'before') await new Promise(setImmediate)
-  writeSync(open, 'saved late..')
-  closeSync(open)
-  await expect(undone).rejects.toThrow('a was changed since')
-  expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: name })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  const read = () => Promise.reject(Object.assign(new Error('refused'), { code: 'EPERM', path: path('a') }))
+  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest, read }
+  await expect(putBackFiles([file])).rejects.toThrow(reason)
 })
+
+// Windows lets nothing replace a file that is open.
+test.skipIf(process.platform === 'win32')(
+  'a write by a program that had the file open before the undo is kept',
+  async () => {
+    write('a', 'by the agent')
+    const open = openSync(path('a'), 'r+')
+    const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+    const undone = putBackFiles([{ ...file, read: () => Promise.resolve(Buffer.from('before')) }])
+    while (readFileSync(path('a'), 'utf8') !== 'before') await new Promise(setImmediate)
+    writeSync(open, 'saved late..')
+    closeSync(open)
+    await expect(undone).rejects.toThrow('a was changed since')
+    expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
+  },
+)
 
 test('an undo that is killed leaves whole files and no copies, and can be repeated', async () => {
   const names = Array.from({ length: 60 }, (_, at) => `f${at}`)

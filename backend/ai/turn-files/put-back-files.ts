@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs'
 import { chmod, link, mkdir, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { move, removeFile } from '@system/files.ts'
+import { isOpenElsewhere, move, removeFile } from '@system/files.ts'
 import { inRealFolder } from '@system/places.ts'
 import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
@@ -115,8 +115,13 @@ export const changedSince = (names: readonly string[], remedy = 'Take back the l
     `Nothing was put back: ${names.join(', ')} ${names.length > 1 ? 'were' : 'was'} changed since. ` +
       `${remedy}, or edit the file by hand.`,
   )
-function explain(error: unknown): unknown {
+function explain(error: unknown, files: readonly OldFile[], steps: readonly UndoStep[]): unknown {
   const { code = '', path, dest = path } = error as NodeJS.ErrnoException & { dest?: string }
+  const at = steps.findIndex(({ target }) => target === path || target === dest)
+  if (at >= 0 && isOpenElsewhere(error))
+    return new Error(
+      `Nothing was put back: ${files[at]!.name} is open in another program. Close it there, then try again.`,
+    )
   if (!dest || !['EACCES', 'EPERM', 'EROFS'].includes(code)) return error
   return new Error(
     `Nothing was put back: Orvo may not change the folder ${dirname(dest)}. Check its access rights, then try again.`,
@@ -155,7 +160,7 @@ export async function putBackFiles(
     for (const [at, step] of [...steps.entries()].toReversed())
       await takeBack(step, placed[at] ?? null).catch(() => {})
     note(null)
-    throw explain(error)
+    throw explain(error, files, steps)
   }
   for (const { aside } of steps) await removeFile(aside).catch(() => {})
   note(null)

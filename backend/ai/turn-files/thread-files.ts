@@ -11,7 +11,7 @@ import type { PendingAnswer } from '../../agents/pending-requests.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
 import { nameNow } from '../../git/own-switches.ts'
 import type { Database } from '../../storage/database.ts'
-import { WaitingEdits } from '../overtaken-edit.ts'
+import { WaitingEdits } from './overtaken-edit.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
 

@@ -55,8 +55,8 @@ export async function inTurn<T>({ onKill }: NodeContext, key: string, work: () =
 }
 
 /**
- * Starts a program in a terminal and waits for its end. If it is the same one as `formerId`, it was running before, and this run
- * must not stop it.
+ * Starts a program in a terminal and waits for its end. `formerId` is the session that ran there before. If `start` returns the
+ * same one, the program was running already, and this run must not stop it.
  */
 export async function waitForSession(
   context: NodeContext,

@@ -200,7 +200,7 @@ export async function applySplit({
     const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
     const [next, tree, parent] = made.trim().split(' ')
     if (parent !== head && tree === planned) {
-      // Somebody else's commit came in between, and the new commit would undo its changes. So the new commit is removed from the
+      // Another commit was made at the same time, and the new one would undo its changes. So the new one is removed from the
       // branch.
       await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
       await advanceIndex(root, [next!], before)

@@ -31,8 +31,8 @@ const start = () =>
         ),
       stop() {},
       archive() {},
+      link() {},
     } as never,
-    () => {},
   )
 
 beforeEach(() => {

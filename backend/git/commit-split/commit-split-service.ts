@@ -39,11 +39,7 @@ Look at them with \`list_changed_files\` and \`get_file_diff\`, then write each 
 ${subjects.length ? `\nThe latest commits are worded so:\n${subjects.map(subject => `- ${subject}`).join('\n')}\n` : ''}`
 
 /** Lets an agent propose how to split a folder's changes into several commits, and creates them. */
-export function createCommitSplitService(
-  backend: Backend,
-  work: AgentWork,
-  linkThread: (threadId: string, link: { kind: string; [detail: string]: unknown }) => void,
-): Service {
+export function createCommitSplitService(backend: Backend, work: AgentWork): Service {
   const documents = () => backend.database.documents
   const find = (cwd: string) => documents().get<StoredSplit>(KIND, cwd)
   const tell = (cwd: string) => backend.emit('git:commit-split-changed', { cwd })
@@ -330,7 +326,7 @@ export function createCommitSplitService(
         const { chatThreadId, snapshotId } = split.plan
         // Two panes may begin a chat about the same plan at the same time. The first one's thread is kept for both.
         if (chatThreadId) return { snapshotId, chatThreadId }
-        linkThread(threadId, { kind: 'gitCommitSplitChat', gitCwd: cwd, gitSplitSnapshotId: snapshotId })
+        work.link(threadId, { kind: 'gitCommitSplitChat', gitCwd: cwd, gitSplitSnapshotId: snapshotId })
         put({ ...split, plan: { ...split.plan, chatThreadId: threadId } })
         return { snapshotId, chatThreadId: threadId }
       },

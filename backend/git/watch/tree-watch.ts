@@ -1,8 +1,8 @@
-import { type FSWatcher, watch } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { findWatchLimit, isOnNetwork } from '@system/disks.ts'
 import { readEntries } from '@system/files.ts'
+import { watchFolder } from '@system/watching.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { readWorktreeKey } from '../worktrees/worktree-changes.ts'
@@ -39,7 +39,8 @@ const listFolders = async (folder: string): Promise<string[]> => {
 
 /** Watches the files and the refs of a checkout. Many changes in a short time are reported as one notice. */
 export class TreeWatch {
-  private readonly watchers = new Map<string, FSWatcher>()
+  /** Functions that end the watching, by the watched folder. */
+  private readonly watchers = new Map<string, () => void>()
   private readonly ignored = new Set<string>()
   private readonly touched = new Set<string>()
   /** Changed folders that `ignored` contains if git ignores them. Only used where a whole tree is watched. */
@@ -99,14 +100,22 @@ export class TreeWatch {
       return false
     }
     try {
-      const watcher = watch(folder, { persistent: false, recursive }, (kind, name) => {
-        if (kind === 'rename' && name) this.forgetTree(join(folder, name))
-        // When the watched folder itself is renamed or deleted, the event has the folder's own name.
-        if (kind === 'rename' && folder === this.repository.root) this.lost ||= name === basename(folder)
-        onChange(name ?? '')
+      const isRoot = folder === this.repository.root
+      const end = watchFolder({
+        folder,
+        recursive,
+        onChange: (kind, name) => {
+          if (kind === 'rename' && name) this.forgetTree(join(folder, name))
+          // When the watched folder itself is renamed or deleted, the event has the folder's own name.
+          if (kind === 'rename' && isRoot) this.lost ||= name === basename(folder)
+          onChange(name ?? '')
+        },
+        onEnd: () => {
+          this.lost ||= isRoot
+          this.forget(folder)
+        },
       })
-      watcher.on('error', () => this.forget(folder))
-      this.watchers.set(folder, watcher)
+      this.watchers.set(folder, end)
       watchedFolders++
       return true
     } catch (error) {
@@ -115,7 +124,7 @@ export class TreeWatch {
     }
   }
   private forget(folder: string): void {
-    this.watchers.get(folder)?.close()
+    this.watchers.get(folder)?.()
     if (this.watchers.delete(folder)) watchedFolders--
   }
 
@@ -145,12 +154,14 @@ export class TreeWatch {
     }
   }
   private async watchRefs(folder: string): Promise<void> {
-    this.watchFolder(folder, name => {
+    const onChange = (name: string) => {
       if (name.endsWith('.lock')) return
       // The new entry may be a folder, for a branch such as `fix/one`.
-      void this.watchRefs(folder)
+      if (!WATCHES_TREES) void this.watchRefs(folder)
       this.note(true)
-    })
+    }
+    this.watchFolder(folder, onChange, WATCHES_TREES)
+    if (WATCHES_TREES) return
     for (const name of await listFolders(folder)) await this.watchRefs(join(folder, name))
   }
 

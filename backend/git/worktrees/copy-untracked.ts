@@ -1,6 +1,6 @@
 import { constants, existsSync } from 'node:fs'
 import { copyFile, lstat, mkdir, readlink, symlink } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { getRelativePath } from '@shared/paths.ts'
 import { toRealPath } from '@system/places.ts'
 import { requireRepository } from '../repository.ts'
@@ -17,8 +17,10 @@ export interface CopiedFile {
 
 /**
  * Translates a pattern for git. Without a slash it matches at any depth, and a folder's name matches everything in the folder.
+ * People also write the system's own separator, which git takes for an escape on Windows.
  */
-function toPathspecs(pattern: string): string[] {
+function toPathspecs(written: string): string[] {
+  const pattern = written.replaceAll(sep, '/')
   const isNegated = pattern.startsWith('!')
   const text = pattern.slice(isNegated ? 1 : 0).replace(/^\/|\/$/g, '')
   const from = pattern.replace(/^!/, '').replace(/\/$/, '').includes('/') ? text : `**/${text}`

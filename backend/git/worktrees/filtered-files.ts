@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import type { RunIn } from './submodule-work.ts'
 
 /**
- * Selects files that a filter changes when git stores them. Git may call them unchanged though their committed text lacks a part of
- * them, such as a notebook's outputs. Those of LFS are stored whole.
+ * Selects files that a filter changes when git stores them. Their committed text may lack a part, such as a notebook's outputs,
+ * and git still calls them unchanged. Files of LFS are left out, because they are stored whole.
  */
 export const FILTERED = [':(exclude,attr:!filter)', ':(exclude,attr:-filter)', ':(exclude,attr:filter=lfs)']
 
@@ -18,7 +18,7 @@ export async function listPartlyStored(place: string, run: RunIn): Promise<strin
     return id && isThere && !path.includes('\n') ? [{ id, path }] : []
   })
   if (!files.length) return []
-  // Most files are stored as they are. One process tells that of all of them, but the others need one each.
+  // Git stores most files unchanged, and one process finds all of these. Each of the others needs a process of its own.
   const paths = files.map(({ path }) => `${path}\n`).join('')
   const whole = (await run(['hash-object', '--no-filters', '--stdin-paths'], paths)).split('\n')
   const found: string[] = []

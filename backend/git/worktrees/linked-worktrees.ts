@@ -378,13 +378,15 @@ export class LinkedWorktrees {
 
   /**
    * Removes a worktree. With `onlyIfSaved`, one that has unsaved work or is still referred to is kept, and `kept` says why.
+   * `endPrograms` ends those of Orvo's programs there that may end. It is called only where they would hold the folder.
    */
   async remove(
     projectCwd: string,
     worktreePath: string,
+    endPrograms: () => Promise<unknown>,
     onlyIfSaved = false,
   ): Promise<{ kept: string | null; worktrees: GitLinkedWorktree[] }> {
-    const removal = this.takeAway(projectCwd, worktreePath, onlyIfSaved)
+    const removal = this.takeAway(projectCwd, worktreePath, endPrograms, onlyIfSaved)
     leaving.set(worktreePath, removal)
     const kept = await removal.finally(() => leaving.delete(worktreePath))
     return { kept, worktrees: await this.list(projectCwd) }
@@ -392,10 +394,13 @@ export class LinkedWorktrees {
   private async takeAway(
     projectCwd: string,
     worktreePath: string,
+    endPrograms: () => Promise<unknown>,
     onlyIfSaved: boolean,
   ): Promise<string | null> {
     const reference = onlyIfSaved && findReference(this.backend.database.documents, worktreePath)
     if (reference) return reference
+    // Windows can't delete a folder in which a program runs.
+    if (process.platform === 'win32') await endPrograms()
     this.removals.begin({ path: worktreePath })
     const targetBranch = this.findTarget(worktreePath)
     const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved, targetBranch }

@@ -29,7 +29,7 @@ export async function findOwnBranch({ gitDir, root }: Repository): Promise<strin
 export interface WorktreeStart {
   /** The commit on which the work begins. */
   commit: string
-  /** The branch that this commit came from, if it came from one. */
+  /** The branch on which the commit was, if it was chosen by a branch. */
   branch: string | null
 }
 /**

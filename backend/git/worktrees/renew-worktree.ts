@@ -98,8 +98,8 @@ async function repeatCommits(
 }
 
 /**
- * Tells if a worktree has to stay at its commit, because open changes of it were brought into the project's folder. Later ones are told
- * from them by the worktree's state at that time.
+ * Tells if a worktree has to stay at its commit, because its uncommitted changes were brought into the project's folder. Only by
+ * comparison with its state at that time, later changes can be recognised.
  */
 const isBoundToCommit = async (root: string): Promise<boolean> =>
   (await findBrought(root)) !== null && (await hasOpenWork(root))
@@ -198,8 +198,8 @@ export async function tryAhead(
 }
 
 /**
- * Moves a worktree's branch past its merged commits, with later commits or uncommitted changes. If it has both, it stays until they are
- * committed. `isAway` is true if the merge has to be fetched first.
+ * Moves a worktree's branch past its merged commits. Later commits or uncommitted changes move along, but not both at once: then
+ * the branch stays until the changes are committed. `isAway` is true if the merge has to be fetched first.
  */
 export async function leaveArrivedCommits(request: ArrivedWorktree): Promise<{ isAway: boolean }> {
   const { root } = await requireRepository(request.cwd)

@@ -128,7 +128,7 @@ async function listConflicted(root: string): Promise<string[]> {
 
 export async function summarize(repository: Repository, status: CheckoutStatus): Promise<GitRepoSummary> {
   const { ahead, behind, branch, headSha, entries, follows, followsLocal } = status
-  // Such a branch is published nowhere, and "Sync" would publish it without a question.
+  // A branch that follows a local one is published nowhere, and "Sync" would publish it without a question.
   const upstream = followsLocal ? null : status.upstream
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
   const operation = await readOperation(repository.gitDir, conflicted)

@@ -32,7 +32,10 @@ import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 const KIND = 'forge-account'
 /** Records which account a project uses, by project and forge. */
 const CHOICE = 'forge-account-choice'
-/** Records the login that was the only one at a forge. The projects that it has served keep it when another one is added. */
+/**
+ * Records the person's login at a forge while they have only one there. When they add another, the existing projects keep the
+ * first.
+ */
 const ONLY = 'forge-account-only'
 /** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000
@@ -298,7 +301,7 @@ export class ForgeAccounts {
     const found = (await this.findCli()).find(known => isMeant(known.account))
     const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
-    // Somebody else has signed in at the client a moment ago. That is another account.
+    // Another person has signed in at the forge's client since it was last asked, so the account has to be chosen again.
     if (found?.account.login && !isMeant(cli.account)) return await this.connect(use, { isChange })
     const login = { token: cli.token }
     return { forge: this.adapter(cli.account, login), account: cli.account, login }

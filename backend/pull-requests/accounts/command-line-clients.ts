@@ -27,8 +27,8 @@ function run(program: string, args: readonly string[]): Promise<string | null> {
 }
 
 /**
- * Returns the hosts at which a client is signed in. The client prints each on a line of its own, once it has reached them all. Null
- * if it doesn't, because a network that swallows its requests has it wait for minutes.
+ * Returns the hosts at which a client is signed in. Null if the client doesn't answer: it first contacts all of them, and in a
+ * network that swallows requests that takes minutes.
  */
 export async function readCliHosts({ forge }: { forge: string }): Promise<string[] | null> {
   const client = CLIENTS[forge]

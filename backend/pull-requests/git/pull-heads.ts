@@ -7,6 +7,7 @@ import { currentBranch } from '../../git/current-branch.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { findSshHost } from '../../git/remote-address.ts'
 import { type GitError } from '../../git/git-error.ts'
+import { runFetch } from '../../git/remote-names.ts'
 import { runGit } from '../../git/run-git.ts'
 import { pullRefHere } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
@@ -61,16 +62,18 @@ export interface PullHead {
 }
 const baseRefHere = (number: number) => `refs/orvo/base/${number}`
 
-const FETCH = [
-  'fetch',
-  '--quiet',
-  '--no-tags',
-  '--no-write-fetch-head',
-  '--no-recurse-submodules',
+/** Fetches refs from a remote or an address, with the person's own login or the account's token. */
+async function fetchRefs(
+  cwd: string,
+  from: string,
+  refs: readonly string[],
+  login: GitLogin | null,
+): Promise<void> {
   // Git may tidy up the repository after a fetch, which would take long. That can wait until the person fetches themselves.
-  '--no-auto-maintenance',
-  '--',
-]
+  const options = ['--no-tags', '--no-recurse-submodules', '--no-auto-maintenance']
+  const run = (command: readonly string[]) => runAtForge(cwd, command, login)
+  await runFetch(cwd, [...options, '--', from, ...refs], undefined, run)
+}
 
 /** Fetches the last commit of a pull request in advance, while the forge is still being asked about it. */
 export async function fetchPullRef({
@@ -80,7 +83,7 @@ export async function fetchPullRef({
   pullRef,
   login,
 }: Pick<PullHead, 'place' | 'cwd' | 'number' | 'remote' | 'login'> & { pullRef: string }): Promise<null> {
-  await runAtForge(cwd, [...FETCH, remote, `+${pullRef}:${pullRefHere(number)}`], login)
+  await fetchRefs(cwd, remote, [`+${pullRef}:${pullRefHere(number)}`], login)
   return null
 }
 
@@ -106,12 +109,12 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
   const { cwd, headRef, headUrl, number, pullRef, remote } = pull
   const fetch = async (from: string, refs: string[]) => {
     try {
-      await runAtForge(cwd, [...FETCH, from, ...refs], login)
+      await fetchRefs(cwd, from, refs, login)
     } catch (error) {
       // The person's SSH key may be locked or missing. Then the repository's web address is used, with the account's token.
       const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
       if (!login || from !== remote || !isLocked) throw error
-      await runAtForge(cwd, [...FETCH, pull.webUrl, ...refs], login)
+      await fetchRefs(cwd, pull.webUrl, refs, login)
     }
   }
   const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`

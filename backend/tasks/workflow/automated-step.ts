@@ -114,6 +114,7 @@ export async function runAutomatedStep(
       ends.has(threadId) ? Promise.resolve(end) : work.whenAnswered(threadId, end),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
+    link: (threadId, link) => work.link(threadId, link),
     settleTask: id => work.settleTask(id),
     withdraw: threadId => work.withdraw(threadId),
     notify: (threadId, news) => work.notify(threadId, news),

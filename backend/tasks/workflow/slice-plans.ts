@@ -6,7 +6,7 @@ import { putInStatus } from '../move-task.ts'
 import { newTask, requireTitle } from '../new-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { setParent } from '../task-relations.ts'
-import { TASK_STATUSES } from '../task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 import { describeSliceWishes } from './step-prompts.ts'
 
 const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[]): ProposedSlice[] =>
@@ -43,7 +43,8 @@ export class SlicePlans {
           parentId === task.id && slice && !slice.released && !isDoneStatus(TASK_STATUSES, status),
       )
       const former = open.filter(isUntouched)
-      // Somebody has begun on these. Agents would go on with the dropped plan, in the same worktree and before the new parts.
+      // Parts of the former plan on which an agent or the person has begun. Agents would go on with that plan, in the same
+      // worktree and before the new parts.
       const begun = open.filter(other => !isUntouched(other) && !isTaskAtWork(other))
       for (const { id } of begun) putInStatus(edit, id, statusFor('backlog'), 'system')
       const kept: Task[] = []

@@ -12,7 +12,7 @@ import {
   workflowStepForRole,
 } from '@shared/tasks/workflow-rules.ts'
 import type { EffectiveSizeValues } from '@shared/tasks/effective-settings.ts'
-import { TASK_STATUSES } from '../task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 
 /** Returns the settings for tasks of this size. Null if no built-in workflow is meant for that size. */
 export function sizeValuesOf(task: Task, settings: EffectiveTaskSettings): EffectiveSizeValues | null {

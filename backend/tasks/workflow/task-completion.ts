@@ -31,7 +31,7 @@ import { putInStatus } from '../move-task.ts'
 import { patchOverrides } from '../patch-overrides.ts'
 import { linkPull } from '../task-pulls.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
-import { TASK_STATUSES } from '../task-statuses.ts'
+import { TASK_STATUSES } from '@shared/tasks/task-statuses.ts'
 import { openTaskPull, type TaskForge } from './open-task-pull.ts'
 import { type TaskPlaces, WORKTREE } from './task-places.ts'
 

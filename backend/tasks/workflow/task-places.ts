@@ -151,11 +151,12 @@ export class TaskPlaces {
     const worker = this.findWorkerIn(path)
     if (worker) return `“${worker}” works there`
     if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
-    const { kept } = await this.worktrees.remove(projectCwd, path, true)
+    const endAgents = () => this.endIdleAgentsIn(path)
+    const { kept } = await this.worktrees.remove(projectCwd, path, endAgents, true)
     if (kept) return kept
     this.leave(path, reason)
     // An agent that is still open would write its next files into the deleted folder, outside of any repository.
-    await this.endIdleAgentsIn(path)
+    await endAgents()
     return null
   }
   /**

@@ -74,6 +74,7 @@ function puppets(): AgentWork {
     whenAsked: () => (refusal ? Promise.reject(refusal) : Promise.resolve()),
     stop: threadId => asked.findLast(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
+    link() {},
     settleTask() {},
     withdraw() {},
     notify: () => Promise.resolve(true),

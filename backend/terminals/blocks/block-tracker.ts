@@ -59,8 +59,8 @@ export interface BlockTrackerEvents {
    */
   unfinished?: (text: string) => void
   /**
-   * Called when only the shell knows the line at its prompt. It has to be asked for it: keys were typed before that prompt, or the shell
-   * hasn't run the submitted line, and may have put a changed one there, as for "!!".
+   * Called when the shell has to be asked which line stands at its prompt: keys were typed before the prompt was there, or the
+   * shell hasn't run the submitted line, and may have put a changed one there, as for "!!".
    */
   askLine?: () => void
   /** Called when the terminal was cleared. `at` is the offset up to which its output is gone. */
@@ -545,11 +545,11 @@ export class BlockTracker {
   clear(): void {
     this.list.removeUpTo(this.list.length - Number(this.list.running !== null))
   }
-  /** Restores the blocks after a restart. `endOffset` is where the stored output ends in the new stream. */
-  restore(stored: StoredBlocks, endOffset: number): void {
+  /** Restores the blocks after a restart. `newEndOffset` is where the stored output ends in the new stream. */
+  restore(stored: StoredBlocks, newEndOffset: number): void {
     this.list.restore(stored.blocks, stored.endOffset)
     this.list.changeShell({ isNew: true })
     this.greeting = stored.greeting ?? ''
-    this.move(stored.endOffset - endOffset, endOffset)
+    this.move(stored.endOffset - newEndOffset, newEndOffset)
   }
 }

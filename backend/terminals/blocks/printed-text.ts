@@ -16,8 +16,8 @@ const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27
 const OPEN_LINE =
   /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?(?:\x1b\[\?2004h)?$|\x1b\]133;D[;\d]*\x07$/
 /**
- * Matches the same sign where zsh prints it without need and overwrites it at once, before its first prompt. Hooks may print
- * behind it.
+ * Matches the sign for an unfinished line where none is needed: zsh prints one before its first prompt, and overwrites it at
+ * once. Hooks may print behind it.
  */
 const ERASED_SIGN = /(?<=^|[\r\n\x07])(?:\x1b\[[\d;]*m)*[^\x1b\r\n ](?:\x1b\[[\d;]*m)* +\r \r/g
 /** Matches sequences that clear the screen and everything above it. */

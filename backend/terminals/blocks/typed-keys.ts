@@ -86,7 +86,7 @@ export class TypedKeys {
    */
   takeLine(text: string): string | null {
     if (this.isAsked) {
-      // These keys were typed after the question, and the shell reads them after it, too.
+      // The shell was asked for its line before these keys were typed, so its answer doesn't contain them.
       const since = this.atPrompt
       this.forget()
       this.atPrompt = toBytes(text) + since

@@ -6,7 +6,7 @@ export interface SourceFolder {
   /** Path relative to the project, with "/" between names. Empty for the project's own folder. */
   relative: string
   names: ReadonlySet<string>
-  /** The nearest folder above it that also contains such a file. */
+  /** The nearest folder above this one that also has a source of scripts, such as a `package.json`. */
   above: SourceFolder | null
   /** Returns the names in a subfolder. Empty if the subfolder doesn't exist. */
   list(below: string): Promise<string[]>

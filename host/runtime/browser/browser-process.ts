@@ -27,7 +27,8 @@ const FEATURES_OFF = [
   'OptimizationHints',
   'AutofillServerCommunication',
   'NetworkTimeServiceQuerying',
-  // These have the browser ask its vendor at every start whether its address bar, which Orvo lacks, may offer AI.
+  // With the next two features, the browser asks its vendor at every start whether its address bar may offer AI. Orvo has no such
+  // bar.
   'AimServerEligibilityEnabled',
   'AimServerRequestOnStartupEnabled',
 ]

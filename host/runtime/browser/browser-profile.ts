@@ -91,13 +91,13 @@ function findLocale(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
  */
 export function prepareProfile(userDataDir: string, { dark }: { dark: boolean }): NodeJS.ProcessEnv {
   writePreferences(join(userDataDir, 'Default', 'Preferences'))
+  const { env } = process
+  if (process.platform !== 'linux') return env
+
   const data = join(userDataDir, 'xdg-data')
   mkdirSync(data, { recursive: true })
-  const { env } = process
   const fonts = join(env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'fonts')
   if (existsSync(fonts) && !existsSync(join(data, 'fonts'))) symlinkSync(fonts, join(data, 'fonts'))
-  if (process.platform !== 'linux') return { ...env, XDG_DATA_HOME: data }
-
   const config = join(userDataDir, 'xdg-config')
   write(join(config, 'gtk-3.0', 'settings.ini'), TOOLKIT_SETTINGS)
   write(join(data, 'themes', THEME, 'gtk-3.0', 'gtk.css'), THEME_CSS)

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { basename, dirname, isAbsolute } from 'node:path'
+import { basename, dirname, isAbsolute, resolve as normalPath } from 'node:path'
 import { askPortal, type DialogRequest } from './desktop-portal.ts'
 
 export class DialogUnavailableError extends Error {
@@ -96,7 +96,8 @@ function ask({ command, args, env, isCancel = () => true }: Tool): Promise<strin
       if (typeof error?.code === 'string') resolve(undefined)
       else if (error && !isCancel(said)) reject(new DialogUnavailableError(said.trim() || error.message))
       else if (error) resolve(null)
-      else resolve(output.split(/\r?\n/).filter(Boolean))
+      // macOS writes a slash behind each folder.
+      else resolve(output.split(/\r?\n/).flatMap(path => (path ? normalPath(path) : [])))
     }),
   )
 }

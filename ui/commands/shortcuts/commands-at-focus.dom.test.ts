@@ -10,7 +10,9 @@ beforeEach(() => {
       <button id="button"></button>
       <div data-shortcut-scope="aiPane"><textarea id="prompt" data-shortcut-scope="aiPanePrompt"></textarea></div>
       <div data-shortcut-scope="taskBoard"><button id="card"></button></div>
-      <div data-shortcut-scope="terminalPane" data-terminal-surface><textarea id="terminal"></textarea></div>
+      <div data-shortcut-scope="terminalPane" data-terminal-surface>
+        <textarea id="terminal"></textarea><p data-fills-screen><textarea id="editor"></textarea></p>
+      </div>
     </div>
     <div role="dialog"><button id="dialog"></button></div>`
 })
@@ -23,7 +25,7 @@ function find(place: string, keys: string, hasProgram = true): string | undefine
     shiftKey: held.includes('Shift'),
   })
   Object.defineProperty(event, 'target', { value: document.getElementById(place) })
-  return findCommandsAtFocus(event, { inTerminal: place === 'terminal', hasProgram })[0]
+  return findCommandsAtFocus(event, { inTerminal: /^(terminal|editor)$/.test(place), hasProgram })[0]
 }
 
 test.each([
@@ -34,6 +36,9 @@ test.each([
   ['button', 'Ctrl+W', 'closeCurrentTab'],
   ['terminal', 'Ctrl+W', undefined],
   ['terminal', 'Ctrl+K', 'commandPalette'],
+  ['terminal', 'Ctrl+F', 'openTerminalSearch'],
+  // Full-screen programs have a search of their own.
+  ['editor', 'Ctrl+F', undefined],
   ['prompt', 'Ctrl+T', 'newWorkspace'],
   ['prompt', 'Ctrl+Shift+W', 'closeCurrentPane'],
   ['button', 'Ctrl+N', 'newAiThreadInActivePane'],

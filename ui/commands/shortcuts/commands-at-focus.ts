@@ -1,5 +1,6 @@
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import {
+  isLeftToFullScreen,
   isLeftToPrograms,
   isLocallyHandledShortcut,
   type ShortcutCommandId,
@@ -44,10 +45,14 @@ export function findCommandsAtFocus(
   const { settings } = state
   const bindings = useShortcutBindings().value
   const gates = getShortcutFeatureGates(settings)
+  // Terminals send no keys with Cmd.
+  const isFullScreen =
+    !event.metaKey && target instanceof Element && target.closest('[data-fills-screen]') !== null
   const isForShell = (id: string) =>
     inTerminal &&
     hasProgram &&
     (isLeftToPrograms(id) ||
+      (isFullScreen && isLeftToFullScreen(id)) ||
       (settings.terminalShellCtrlKeys && conflictsWithShellCtrlKeys(id, bindings[id]!)))
   const find = (scopes: readonly string[], among?: Commands) =>
     findShortcutActionsForEvent(event, bindings, scopes, gates).filter(

@@ -2,7 +2,11 @@ import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { loadKeyboardLayoutMap, noteAltKey } from '@/settings/shortcuts/event-key.ts'
 import { offerCommands } from '@/settings/offered.ts'
-import { isFocusPulseShortcut, type ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
+import {
+  isFocusPulseShortcut,
+  isKeptFromPrograms,
+  type ShortcutCommandId,
+} from '@/settings/shortcuts/shortcut-commands.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -123,7 +127,8 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()
   const extraScopes = usePaneExtraShortcutScopes().get(before) ?? []
-  for (const id of findCommandsAtFocus(event, place, extraScopes)) {
+  const found = findCommandsAtFocus(event, place, extraScopes)
+  for (const id of found) {
     if (!dispatchShortcutAction(id)) continue
     event.preventDefault()
     heldKey = event.code
@@ -135,7 +140,10 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
     }
     return true
   }
-  return false
+  // In a terminal, Ctrl+4 ends the program. On a Mac it is a shortcut for the fourth project, which may not exist.
+  const isKept = !!place.inTerminal && found.some(isKeptFromPrograms)
+  if (isKept) event.preventDefault()
+  return isKept
 }
 
 /**

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { getNumberOfKey, noteAltKey } from '@/settings/shortcuts/event-key.ts'
+import { getNumberOfKey, noteAltKey, typesCharacter } from '@/settings/shortcuts/event-key.ts'
 import { getDefaultShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import { bindingFromKeyEvent, findShortcutActionsForEvent, keyEventMatchesBinding } from './key-events.ts'
 
@@ -27,6 +27,7 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
   ['German -', press('-', 'Slash', 'ctrl'), 'zoomOutInterface', 'Mod+-'],
   ['German ^', press('Dead', 'Backquote', 'ctrl'), 'cycleRecentSpacesForward', 'Mod+`'],
   ['German AltGr+Q', press('@', 'KeyQ', 'AltGraph'), undefined, '@'],
+  ['Polish AltGr+S', press('ś', 'KeyS', 'AltGraph', 83), undefined, 'ś'],
   ['French W', press('w', 'KeyZ', 'ctrl'), 'closeCurrentTab', 'Mod+W'],
   ['French 1', press('&', 'Digit1', 'ctrl'), 'goToWorkspaceTab1', 'Mod+1'],
   ['French Shift+1', press('1', 'Digit1', 'ctrl shift'), 'goToSpace1', 'Mod+Shift+1'],
@@ -54,6 +55,16 @@ it.each<[layout: string, event: KeyboardEvent, number: number | null]>([
   ['Arabic ٢', press('٢', 'Digit2'), 2],
 ])('%s chooses from a numbered list only if it types a digit', (_, event, number) => {
   expect(getNumberOfKey(event)).toBe(number)
+})
+
+it.each<[keys: string, event: KeyboardEvent, other: boolean, mac: boolean]>([
+  ['A', press('a', 'KeyA'), true, true],
+  ['Ctrl+A', press('a', 'KeyA', 'ctrl'), false, false],
+  ['Enter', press('Enter', 'Enter'), false, false],
+  ['AltGr+Q', press('@', 'KeyQ', 'ctrl alt AltGraph'), true, true],
+  ['Alt+L', press('@', 'KeyL', 'alt'), false, true],
+])('tells whether %s types a character', (_, event, other, mac) => {
+  expect([typesCharacter(event, 'other'), typesCharacter(event, 'mac')]).toEqual([other, mac])
 })
 
 it.each([

@@ -17,8 +17,8 @@ export function matchShortcutEvent<Id extends ShortcutCommandId>(
 }
 
 /**
- * Whether somebody has used the key already. Checkboxes call `preventDefault` for Enter only to keep the browser from reacting,
- * so that doesn't count.
+ * Whether an element has handled the key already. Checkboxes call `preventDefault` for Enter only to keep the browser from
+ * reacting, so that doesn't count.
  */
 const isTaken = ({ defaultPrevented, key, target }: KeyboardEvent): boolean =>
   defaultPrevented && !(key === 'Enter' && (target as Element).matches('[role="checkbox"]'))

@@ -1,4 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { state } from '@/store/app/state.ts'
 import {
   isMacPlatform,
@@ -62,6 +63,18 @@ export function useShortcutBindings(): ComputedRef<ShortcutBindings> {
   return (effectiveBindings ??= computed(() =>
     resolveEffectiveShortcutBindings(state.settings.keyboardShortcuts, getKeyboardShortcutProfile()),
   ))
+}
+/**
+ * Returns a function that writes a command's keys into a field's placeholder, such as " (Ctrl+Enter to post)". It gives an empty text on
+ * a touch screen, which has no such keys, and for a command without a shortcut.
+ */
+export function useKeyHint(): (commandId: string, purpose?: string) => string {
+  const bindings = useShortcutBindings()
+  const { hasTouchInput } = useLayoutMode()
+  return (commandId, purpose) => {
+    const keys = hasTouchInput.value ? null : formatShortcutLabel(bindings.value[commandId])
+    return keys ? ` (${purpose ? `${keys} to ${purpose}` : keys})` : ''
+  }
 }
 /** Returns a function that gives the keys of a command, to show them in tooltips and menus. */
 export function useShortcutKbds(): (commandId: string | undefined) => string[] {

@@ -2,7 +2,7 @@ import { nextTick, watch } from 'vue'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { goBack, isOnRequest } from '@/commands/shortcuts/way-to-request.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { getNumberOfKey } from '@/settings/shortcuts/event-key.ts'
+import { getNumberOfKey, typesCharacter } from '@/settings/shortcuts/event-key.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keyboard-return.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from '@/components/Common/Keyboard/keyboard-return.ts'
@@ -65,10 +65,10 @@ export function useThreadKeys(options: {
 
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
-  /** Whether the key types a letter that belongs into the prompt, although the focus is on a request or in the transcript. */
-  function isTextForPrompt(event: KeyboardEvent, place: Element): boolean {
+  /** Whether text belongs into the prompt, although it was typed on a request or in the transcript. */
+  function isForPrompt(event: KeyboardEvent, place: Element): boolean {
     const { key } = event
-    if (key.length !== 1 || isEditableElement(place)) return false
+    if (isEditableElement(place)) return false
     // Digits choose an answer of the request, and the space bar presses buttons and scrolls, so these keys don't go to the
     // prompt.
     if (key === ' ' && (isPromptEmpty() || place.closest(BUTTONS))) return false
@@ -102,10 +102,10 @@ export function useThreadKeys(options: {
       const target = event.target as Element
       if (defaultPrevented || isComposing) return
       if (keyEventMatchesBinding(event, 'Mod+F')) return tellNoSearch()
-      const isPaste = keyEventMatchesBinding(event, 'Mod+V')
-      if ((altKey || ctrlKey || metaKey) && !isPaste) return
+      const isText = typesCharacter(event) || keyEventMatchesBinding(event, 'Mod+V')
+      if ((altKey || ctrlKey || metaKey) && !isText) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
-      if (isTextForPrompt(event, target)) enterPrompt()
+      if (isText && isForPrompt(event, target)) enterPrompt()
       else if (pressed !== 'Escape') return
       else if (isOnRequest(target)) {
         event.preventDefault()

@@ -69,7 +69,7 @@ export function useStoppedScriptsNotice(): void {
     })
     // The notice stays until it is closed, because the person may notice it late.
     toasts.add({ id: ID, icon: 'i-lucide-square', duration: 0, ...describeNotice(stopped) })
-    /** The scripts that nobody has started since. A migration that was run by hand meanwhile must not be repeated. */
+    /** Lists the stopped scripts that weren't started again meanwhile. A migration that was run by hand must not be repeated. */
     const listLeft = () => stopped.filter(({ key }) => paneStatusEntry(state, key)?.detail === ENDED_WITH_APP)
     const { stop } = watch(
       () => listLeft().length,

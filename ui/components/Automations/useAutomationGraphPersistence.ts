@@ -95,7 +95,7 @@ export function useAutomationGraphPersistence(options: {
   function saveFinished(): void {
     if (timer) void write()
   }
-  // Besides a pane that shows another automation, this concerns one that closes: its automation is gone before its components.
+  // Runs when the pane shows another automation, and when it closes: its automation is gone before its components.
   watch(
     () => automation()?.id,
     () => {

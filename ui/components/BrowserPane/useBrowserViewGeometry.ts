@@ -3,7 +3,7 @@ import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { usePaneShell } from '@/components/Workspace/Panes/pane-shell.ts'
-import { cornerRadii } from '@/model/browser-views/corner-radii.ts'
+import { computeViewportCornerRadii } from '@/model/browser-views/corner-radii.ts'
 import { getBrowserViewEntry, UNSEEN } from '@/store/browser-views/browser-views.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -12,7 +12,7 @@ const OVERLAYS =
 /** The z-index of web pages: above panes, but below the borders of panes and everything that floats. */
 const USUAL_LEVEL = 5
 
-function levelOf(element: HTMLElement): number {
+function getOverlayZIndex(element: HTMLElement): number {
   const overlay = element.closest(OVERLAYS)
   const level = overlay ? Number.parseInt(getComputedStyle(overlay).zIndex, 10) : Number.NaN
   return Number.isNaN(level) ? USUAL_LEVEL : level + 1
@@ -30,7 +30,7 @@ function radiiOf(element: HTMLElement): { left: number; right: number } {
     const border = Number.parseFloat(borderBottomWidth) || 0
     const [inner, outer] = [element.getBoundingClientRect(), frame.getBoundingClientRect()]
     const at = (radius = 0) =>
-      cornerRadii(inner, {
+      computeViewportCornerRadii(inner, {
         left: outer.left,
         right: outer.right,
         bottom: outer.bottom,
@@ -76,7 +76,7 @@ export function useBrowserViewGeometry(options: {
     if (wrapper?.style.clipPath) Object.assign(wrapper.style, size)
     // The page isn't inside of its pane, so copy the dimming of inactive panes.
     const opacity = getComputedStyle(element).getPropertyValue('--workspace-pane-opacity')
-    const next = { level: levelOf(element), opacity, ...radiiOf(element) }
+    const next = { level: getOverlayZIndex(element), opacity, ...radiiOf(element) }
     if (JSON.stringify(next) !== JSON.stringify(measured.value)) measured.value = next
   }
   useResizeObserver(options.element, measure)

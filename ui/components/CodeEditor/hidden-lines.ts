@@ -2,7 +2,10 @@ import { EditorState, type Extension, Prec, RangeSet, type Text } from '@codemir
 import { Decoration, EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { listHidden, type HiddenLine } from './line-highlights.ts'
 
-/** Range of a hidden line with the line breaks around it. Deleting one of these would join it to its neighbour. */
+/**
+ * Range of a hidden line, including the line breaks before and after it. Deleting a line break would join the line to its
+ * neighbour.
+ */
 const around = ({ from, to }: HiddenLine, { length }: Text) =>
   [Math.max(0, from - 1), Math.min(to + 1, length)] as const
 

@@ -4,6 +4,7 @@ import {
   type VirtualListFocus,
 } from '@/components/Common/Keyboard/useVirtualListKeyboardFocus.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
+import { typesCharacter } from '@/settings/shortcuts/event-key.ts'
 
 interface TreeOptions {
   root: () => HTMLElement | null
@@ -85,7 +86,8 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
   function handleKey(event: KeyboardEvent): void {
     if (event.key === 'Tab')
       passOtherRows(options.root(), (event.target as Element).closest('[data-explorer-item-id]'))
-    if (event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
+    const hasModifier = event.altKey || event.ctrlKey || event.metaKey
+    if ((hasModifier && !typesCharacter(event)) || event.isComposing) return
     if (event.shiftKey && event.key.length > 1) return
     const isField = event.target instanceof Element && event.target.closest(FIELDS)
     if (isField && (event.key === 'Enter' || event.key === ' ')) return

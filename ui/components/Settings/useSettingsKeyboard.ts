@@ -2,6 +2,7 @@ import { landInDialog } from '@/commands/shortcuts/landing.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
+import { typesCharacter } from '@/settings/shortcuts/event-key.ts'
 
 interface SettingsCommands {
   undoSettings: () => boolean
@@ -21,14 +22,14 @@ export function useSettingsKeyboard(
   const stepSections = useLocalShortcuts('settingsModal', { nextSettingsSection, previousSettingsSection })
   const doOthers = useLocalShortcuts('settingsModal', others)
   hearSpareKeys(event => {
-    const { altKey, ctrlKey, key, metaKey, target } = event
+    const { key, target } = event
     // Just after the settings were opened, no element in them has the focus yet.
     const isOnPage = isPageLevelTarget(target) || (target as Element).contains(surface())
     if (!active() || !(isOnPage || surface()?.contains(target as Element))) return
     stepSections(event)
     // Text fields have their own undo.
     if (!isEditableElement(target)) doOthers(event)
-    const isLetter = /^[\p{L}\p{N}]$/u.test(key) && !ctrlKey && !metaKey && !altKey
+    const isLetter = /^[\p{L}\p{N}]$/u.test(key) && typesCharacter(event)
     if (!isOnPage || !isLetter || event.defaultPrevented) return
     // A letter starts a search. The browser inserts it into the search field if this is focused during `keydown`.
     const before = document.activeElement

@@ -5,7 +5,7 @@ interface Edges {
 }
 
 /** The radii of the lower corners of a view inside a rounded frame: 0 where it doesn't reach the frame's corner. */
-export function cornerRadii(
+export function computeViewportCornerRadii(
   inner: Edges,
   frame: Edges & { border: number; radius: number },
 ): { left: number; right: number } {

@@ -13,9 +13,9 @@ interface Form extends Slot {
 }
 
 export interface GitDialogSlots {
-  /** `remote` is null when the repository has none: the tag can't be pushed then. */
+  /** `remote` is null when the repository has none. Tags can't be pushed then. */
   tagDialog: Form & { sha: string | null; shortSha: string | null; remote: string | null }
-  tagPalette: Slot & { remote: string }
+  tagPalette: Slot & { remote: string | null }
   stashDialog: Form & InCheckout
   stashPalette: Slot & InCheckout
   /** `commit` is the worktree's last commit. It is kept here, because the store only has those of the projects' checkouts. */

@@ -101,7 +101,7 @@ export interface StatusRow extends Row {
 }
 /** The row of a line or of a pair of lines. */
 interface LineRow extends Row {
-  /** The name of its line, by which the row is found again after the file has changed. */
+  /** Stays the same for a line while the file changes, so that its row is found again. */
   name: number
 }
 export interface UnifiedRow extends LineRow, DiffLineView {

@@ -60,11 +60,9 @@ function labelOf(
   return BADGE_LABELS[kind]
 }
 
-function describeReason({ limit }: TaskWorkflow, key: TaskWorkflowHoldReason): string {
-  return key === 'usageLimit' && limit
-    ? `${REASONS[key]} until ${formatSoon(limit.untilMs, Date.now())}`
-    : REASONS[key]
-}
+/** Tells when a used up subscription begins anew. It stands before the reason, because narrow cards cut the end. */
+const describeEnd = ({ limit }: TaskWorkflow, reason: TaskWorkflowHoldReason | null): string =>
+  reason === 'usageLimit' && limit ? ` until ${formatSoon(limit.untilMs, Date.now())}` : ''
 
 /** The badge for the work on a task, and the reason why it waits. */
 export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
@@ -73,9 +71,12 @@ export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress):
   const kind = kindOf(workflow, reasonKey)
   const isSaid = kind === 'sliceFailed' || (kind === 'held' && !!reasonKey && reasonKey in HELD_LABELS)
   return {
-    badge: kind && { kind, label: labelOf(kind, reasonKey, progress) },
+    badge: kind && {
+      kind,
+      label: `${labelOf(kind, reasonKey, progress)}${describeEnd(workflow, reasonKey)}`,
+    },
     reasonKey,
-    reason: reasonKey && !isSaid ? describeReason(workflow, reasonKey) : null,
+    reason: reasonKey && !isSaid ? REASONS[reasonKey] : null,
   }
 }
 

@@ -267,3 +267,19 @@ test.each([
   // The first Enter is dropped, so that the line can be checked before it runs.
   expect(written).toEqual([expected, ' -v'])
 })
+
+test('an attach fails after ten seconds, but not while the shell waits for the person to trust its folder', async () => {
+  let isStarting = true
+  const failures: unknown[] = []
+  const waiting = new TerminalAttachClient(
+    { attach: () => new Promise(() => {}), write: async () => undefined, resize() {}, confirm() {} },
+    { heldLines: () => 0, write() {}, isStarting: () => isStarting, onError: error => failures.push(error) },
+  )
+  waiting.attach({ cols: 80, rows: 24 })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([waiting.phase, failures]).toEqual(['attaching', []])
+  isStarting = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(failures).toEqual([new Error('Terminal attach timed out after 10000ms')])
+  waiting.dispose()
+})

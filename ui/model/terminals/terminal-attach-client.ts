@@ -36,6 +36,11 @@ export interface TerminalAttachSinks {
     blocks: BlockStreamSnapshot | BlockStreamPatch | null,
     covered: number,
   ) => void
+  /**
+   * Whether the backend is starting the shell. It answers an attach only after that, which may take minutes: the person may have to
+   * say first if they trust the folder's files.
+   */
+  isStarting?: () => boolean
   /** Replaces a renderer that no longer responds. */
   recreateRenderer?: () => void
   onAttached?: (attachment: TerminalAttachResult) => void
@@ -248,8 +253,14 @@ export class TerminalAttachClient {
     this.setPhase(phase)
     const generation = ++this.generation
     const isCurrent = () => generation === this.generation
-    const timeout = new Error(`Terminal attach timed out after ${ATTACH_TIMEOUT_MS}ms`)
-    this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), ATTACH_TIMEOUT_MS)
+    const setDeadline = () => {
+      this.deadline = setTimeout(() => {
+        if (!isCurrent()) return
+        if (this.sinks.isStarting?.()) setDeadline()
+        else this.fail(new Error(`Terminal attach timed out after ${ATTACH_TIMEOUT_MS}ms`))
+      }, ATTACH_TIMEOUT_MS)
+    }
+    setDeadline()
     // Asks for twice as many lines as the renderer keeps, because programs move the cursor up and overwrite lines.
     this.transport.attach(size, 2 * this.sinks.heldLines(), !!this.sinks.onBytes).then(
       attachment => {

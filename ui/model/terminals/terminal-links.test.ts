@@ -48,6 +48,14 @@ test.each([
   ],
   ['  at A.Add() in C:\\shop\\Cart.cs:line 12', ['C:\\shop\\Cart.cs:line 12 -> C:\\shop\\Cart.cs|12']],
   [
+    'see C:\\shop\\Cart.cs:line 12, not C:\\, ..\\a.ts:3 or D:\\b.ts(3,4): warning',
+    [
+      'C:\\shop\\Cart.cs:line 12 -> C:\\shop\\Cart.cs|12',
+      '..\\a.ts:3 -> /work/a.ts|3',
+      'D:\\b.ts(3,4) -> D:\\b.ts|3|4',
+    ],
+  ],
+  [
     'Program.cs(12,5): error CS1002: ; expected [C:\\Ana Maria\\shop.csproj]',
     [
       'Program.cs(12,5) -> /work/app/Program.cs|12|5',

@@ -16,7 +16,7 @@ const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
  * the beginning of other text.
  */
 const NAME = `[^\\s"'\`<>:*?|\\\\/]+`
-const WINDOWS_PATH = `(?:[a-z]:[\\\\/]|\\\\\\\\)(?:(?:(?!\\S+\\.\\w+ )${NAME} (?![.-]))*${NAME}[\\\\/])*${REST}`
+const WINDOWS_PATH = `(?:[a-z]:[\\\\/]|\\\\\\\\)(?!,)(?:(?:(?!\\S+\\.\\w+ )${NAME} (?![.-]))*${NAME}[\\\\/])*${REST}`
 /** Patterns for files, the most specific first. Each matches only at the start of a word. */
 const FILES = [
   `file:\\/\\/${REST}`,
@@ -34,10 +34,10 @@ const PLACES = [
   // Python
   /"([^"<>]+)", line (\d+)/g,
   // .NET
-  /(?<= in )((?:[a-z]:)?[\\/][^:"<>|*?]+):line (\d+)/gi,
+  /(?<= in |(?<!\S)(?=[a-z]:(?!\S+\.\w+ )))((?:[a-z]:)?[\\/][^:"<>|*?]+):line (\d+)/gi,
   // The compilers of C#, C++ and TypeScript, first with an absolute path at the beginning of the line
   /(?<=^\s*(?:[\d:]+>)?)((?:[a-z]:)?[\\/][^:"<>|*?]+\.\w+)\((\d+)(?:,(\d+))?[\d,]*\)(?= ?:)/gi,
-  /(?<!\S)([^\s:"'<>()]+\.\w+)\((\d+)(?:,(\d+))?[\d,]*\)(?= ?:)/g,
+  /(?<!\S)((?:[a-z]:)?[^\s:"'<>()]+\.\w+)\((\d+)(?:,(\d+))?[\d,]*\)(?= ?:)/gi,
 ]
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
 

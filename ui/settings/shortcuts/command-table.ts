@@ -27,6 +27,8 @@ export interface ShortcutFacts {
    * terminal's program, as for undo, which would otherwise change tabs behind the person's back.
    */
   terminal?: 'app' | 'program'
+  /** A full-screen program in a terminal, such as an editor, gets the shortcut. With Cmd it can't, so Orvo keeps it then. */
+  leftToFullScreen?: true
   /** Without a label, one is made from the id. */
   label?: string
   /** The command is hidden if this feature isn't available. */
@@ -64,6 +66,8 @@ interface CommandsOfScope extends ShortcutFacts {
  * - F1 to F12, Home, End, PageUp and PageDown need the fn key. Cmd with brackets or arrows takes their place.
  * - macOS itself uses Cmd+Shift+3 to 6, Cmd+`, Cmd+H, Cmd+M, Cmd+Option+H, M, D and Escape, Ctrl+Cmd+F, D, Q and Space, Ctrl+Space,
  *   and Ctrl with an arrow.
+ *
+ * Windows uses Ctrl+Shift+0 to change the keyboard's language, and no program gets it. So `goToAllSpace` has a second shortcut.
  */
 export const commandTable = [
   {
@@ -254,6 +258,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+ArrowRight',
         label: 'Focus next part of window',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
       {
         id: 'focusPreviousWindowPart',
@@ -261,6 +266,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+ArrowLeft',
         label: 'Focus previous part of window',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
       {
         id: 'focusNotice',
@@ -268,6 +274,7 @@ export const commandTable = [
         macDefaultBinding: 'Mod+Ctrl+I',
         label: 'Focus latest notice',
         onlyByKey: true,
+        leftToFullScreen: true,
       },
     ],
   },
@@ -361,6 +368,7 @@ export const commandTable = [
         terminal: 'app',
         label: 'Search in terminal or changes',
         worksInFields: true,
+        leftToFullScreen: true,
       },
     ],
   },
@@ -864,6 +872,17 @@ export const commandTable = [
         worksInFields: true,
       },
       {
+        id: 'goToAllSpaceAlt',
+        defaultBinding: 'Mod+Alt+0',
+        macDefaultBinding: '',
+        webDefaultBinding: '',
+        terminal: 'app',
+        label: 'Go to All projects (alt)',
+        leadsToPane: true,
+        leavesEditor: true,
+        worksInFields: true,
+      },
+      {
         id: 'cycleRecentSpacesForward',
         defaultBinding: 'Mod+`',
         macDefaultBinding: 'Ctrl+`',
@@ -908,6 +927,7 @@ export const commandTable = [
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
+        leftToFullScreen: true,
       },
       {
         id: 'previousWorkspaceTabAlt',
@@ -918,6 +938,7 @@ export const commandTable = [
         leadsToPane: true,
         leavesEditor: true,
         worksInFields: true,
+        leftToFullScreen: true,
       },
       {
         id: 'moveWorkspaceTabLeft',

@@ -64,6 +64,11 @@ export function getHeldModifiers(event: KeyEvent): { ctrl: boolean; alt: boolean
   const isShortcut = lastAltKey === 'Alt'
   return { ctrl: isShortcut, alt: isShortcut, meta }
 }
+/** Whether the key types a character, such as "a" or "@". For some characters, AltGr is held, or Option on a Mac. */
+export function typesCharacter(event: KeyEvent, platform = getShortcutPlatform()): boolean {
+  const { ctrl, alt, meta } = getHeldModifiers(event)
+  return event.key.length === 1 && !ctrl && !meta && (!alt || platform === 'mac')
+}
 export function typedSymbol(event: KeyEvent, platform: ShortcutPlatform): string | null {
   const { key, code } = event
   const isShiftedByAlt = getHeldModifiers(event).alt && (platform === 'mac' || typesWithAltGraph(event))
@@ -90,6 +95,7 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   const isAltGraph = typesWithAltGraph(event) && !getHeldModifiers(event).alt
   if (/^Digit\d$/.test(code) && !isAltGraph) return code.slice(5)
   if (typesPlus(event)) return '='
+  if (isAltGraph) return name
   const letter = latinLetter(event)
   const symbol = letter ? null : typedSymbol(event, platform)
   const punctuation = PUNCTUATION[code]

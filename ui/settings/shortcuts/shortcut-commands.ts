@@ -37,6 +37,13 @@ export function isLocallyHandledShortcut(id: string): boolean {
 export function isLeftToPrograms(id: string): boolean {
   return commandsById.get(id)?.terminal === 'program'
 }
+/** Whether Orvo gets the shortcut in terminals, too. */
+export function isKeptFromPrograms(id: string): boolean {
+  return commandsById.get(id)?.terminal === 'app'
+}
+export function isLeftToFullScreen(id: string): boolean {
+  return commandsById.get(id)?.leftToFullScreen ?? false
+}
 
 export const goToSpaceShortcutIds = ([1, 2, 3, 4, 5, 6, 7, 8] as const).map(n => `goToSpace${n}` as const)
 /**

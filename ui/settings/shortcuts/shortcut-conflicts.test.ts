@@ -40,6 +40,23 @@ test.each([
   )
 })
 
+test.each([
+  [
+    'windows, menus and the task manager',
+    /^(Alt\+(F4|Tab|Escape|Space)|(Shift\+)?F10|Mod\+(Shift\+)?Escape|Mod\+Alt\+(Tab|Delete))$/,
+  ],
+  ['the screen, screenshots and its own key', /^Mod\+Alt\+(Shift\+)?Arrow|PrintScreen|Meta/],
+  ['the keyboard, and characters by their number', /^(Mod\+Shift\+0|Alt\+\d)$/],
+  [
+    'the cursor and the clipboard in text fields',
+    /^(Mod\+(Shift\+)?(Arrow\w+|Backspace|Delete|Insert)|Shift\+(Insert|Delete|Home|End|Arrow\w+))$/,
+  ],
+])('default shortcuts leave Windows %s', (_, taken) => {
+  const bindings = Object.entries(resolveEffectiveShortcutBindings({}, 'desktop', 'other'))
+  // This command has a second shortcut.
+  expect(bindings.filter(([id, keys]) => keys && taken.test(keys) && id !== 'goToAllSpace')).toEqual([])
+})
+
 test('distinguishes conflicts from shadowed shortcuts', () => {
   expect(check({ openInbox: 'Ctrl+K' }).errors).toEqual({
     commandPalette: ['openInbox'],

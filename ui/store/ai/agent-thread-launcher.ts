@@ -14,7 +14,7 @@ import { useAgentDefinitions } from '../agents/agent-definitions.ts'
 import type { Velmora } from '../store-slices.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
-import { returnUnsent } from './prompts/return-unsent.ts'
+import { returnUnsent } from './prompts/unsent-prompts.ts'
 
 interface MentioningPrompt {
   text: string

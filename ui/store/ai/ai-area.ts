@@ -9,12 +9,13 @@ import type { AiContext, AiController } from './ai-context.ts'
 import { type AiRail, createAiRail } from './ai-rail.ts'
 import { createBackendSessions } from './sessions/backend-sessions.ts'
 import { createThreadOpener, openRequestedThread, type ThreadOpener } from './open-thread.ts'
-import { createPendingAnswerSync } from './prompts/pending-answers.ts'
-import { createPendingInputResponders } from './prompts/pending-input.ts'
+import { createPendingAnswerSync } from './requests/pending-answers.ts'
+import { createPendingInputResponders } from './requests/pending-input.ts'
 import { createPromptQueueActions } from './prompts/prompt-queue.ts'
-import { createPromptStates } from './prompts/prompt-states.ts'
+import { createPaneBindings } from './sessions/pane-bindings.ts'
 import { createRuntimeNews, type RuntimeNews } from './sessions/runtime-news.ts'
 import { createSendPrompts } from './prompts/send-prompts.ts'
+import { createUnsentPrompts } from './prompts/unsent-prompts.ts'
 import { createSessionLifecycle } from './sessions/session-lifecycle.ts'
 import { createSessionMarks } from './sessions/session-marks.ts'
 import { createSessionRecovery } from './sessions/session-recovery.ts'
@@ -69,8 +70,9 @@ export function createAiArea(
     createSessionLifecycle(context),
     createSessionMarks(context),
     createSessionRecovery(context),
-    createPromptStates(context),
+    createPaneBindings(context),
     createSendPrompts(context),
+    createUnsentPrompts(context),
     createThreadGoals(context),
     createPromptQueueActions(context),
     createSessionSettings(context),

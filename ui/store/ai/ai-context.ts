@@ -5,11 +5,12 @@ import type { PaneStatusesSlice } from '../terminals/pane-statuses-slice.ts'
 import type { PaneStatusSync } from '../terminals/pane-status-sync.ts'
 import type { AgentProbe } from './agent-probe.ts'
 import type { BackendSessions } from './sessions/backend-sessions.ts'
-import type { PendingAnswerSync } from './prompts/pending-answers.ts'
-import type { PendingInputResponders } from './prompts/pending-input.ts'
+import type { PendingAnswerSync } from './requests/pending-answers.ts'
+import type { PendingInputResponders } from './requests/pending-input.ts'
 import type { PromptQueueActions } from './prompts/prompt-queue.ts'
-import type { PromptStates } from './prompts/prompt-states.ts'
+import type { PaneBindings } from './sessions/pane-bindings.ts'
 import type { SendPrompts } from './prompts/send-prompts.ts'
+import type { UnsentPrompts } from './prompts/unsent-prompts.ts'
 import type { SessionLifecycle } from './sessions/session-lifecycle.ts'
 import type { SessionMarks } from './sessions/session-marks.ts'
 import type { SessionRecovery } from './sessions/session-recovery.ts'
@@ -26,8 +27,9 @@ export interface AiController
     SessionLifecycle,
     SessionMarks,
     SessionRecovery,
-    PromptStates,
+    PaneBindings,
     SendPrompts,
+    UnsentPrompts,
     ThreadGoals,
     PromptQueueActions,
     SessionSettings,

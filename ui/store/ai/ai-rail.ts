@@ -14,7 +14,7 @@ import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import type { ThreadOpener } from './open-thread.ts'
 import type { SendPrompts } from './prompts/send-prompts.ts'
 import type { ThreadGoals } from './thread-goals.ts'
-import type { SessionMarks } from './sessions/session-marks.ts'
+import type { UnsentPrompts } from './prompts/unsent-prompts.ts'
 import { createRailThreadCreation, type RailThreadCreation } from './rail-thread-creation.ts'
 
 export interface RailPrefill {
@@ -45,7 +45,7 @@ export function createAiRail(
     Pick<ThreadOpener, 'openAiThreadFromHistory'> &
     Pick<SendPrompts, 'sendAiPrompt'> &
     Pick<ThreadGoals, 'startAiThreadGoal'> &
-    Pick<SessionMarks, 'updateAiSessionComposer'>,
+    Pick<UnsentPrompts, 'updateAiSessionComposer'>,
 ): AiRail {
   const railComposerFocusPending = ref(false)
   const show = (next: AiRailState) => {

@@ -12,10 +12,10 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { SessionViews } from './sessions/session-views.ts'
 import type { SendPrompts } from './prompts/send-prompts.ts'
 import type { ThreadGoals } from './thread-goals.ts'
-import type { SessionMarks } from './sessions/session-marks.ts'
+import type { UnsentPrompts } from './prompts/unsent-prompts.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
-import { returnUnsent } from './prompts/return-unsent.ts'
+import { returnUnsent } from './prompts/unsent-prompts.ts'
 
 export type RailThreadSettings = Pick<
   AiSession,
@@ -57,7 +57,7 @@ export function createRailThreadCreation(
   store: Pick<SessionViews, 'handleAiSessionViewChanged'> &
     Pick<SendPrompts, 'sendAiPrompt'> &
     Pick<ThreadGoals, 'startAiThreadGoal'> &
-    Pick<SessionMarks, 'updateAiSessionComposer'>,
+    Pick<UnsentPrompts, 'updateAiSessionComposer'>,
   select: (threadId: string) => void,
 ): RailThreadCreation {
   return {

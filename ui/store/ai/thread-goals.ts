@@ -7,7 +7,7 @@ import type { AiContext } from './ai-context.ts'
 import { askOverBudget, askOverBudgetInWords } from './prompts/budget-check.ts'
 import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 import { keepSentContexts } from './prompts/sent-prompts.ts'
-import { attachmentPayload } from './sessions/session-marks.ts'
+import { attachmentPayload } from './prompts/attachment-files.ts'
 
 export interface ThreadGoals {
   startAiThreadGoal: (

@@ -109,7 +109,7 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {
-        // Somebody who is typing would answer the dialog with the next Enter, and stash the changes, for example.
+        // If the person is typing, their next Enter would confirm the dialog, and stash the changes, for example.
         if (writtenIn && COVERS_PANES.test(tool.name))
           throw new Error('The person is writing, so nothing was opened. Try again later.')
         result = {

@@ -61,9 +61,12 @@ export function giveAgentPage(threadId: string, browserId: string): void {
   localStorage.setItem(AGENT_PAGES, JSON.stringify({ ...Object.fromEntries(others), [threadId]: browserId }))
 }
 
-function listPages(): string {
-  const pages = collectBrowserTargets().map(({ browserId, title, url }) => `${browserId} “${title}” ${url}`)
-  return pages.length ? ['These are open:', ...pages].join('\n') : 'None is open.'
+/** Tells an agent why there is no page on which its tool could act, and how to get one. */
+function explainMissingTarget(browserId: string | undefined, openPages: number): string {
+  if (browserId) return `No open browser pane has id ${browserId}; call browser_list`
+  if (!openPages) return 'No browser pane is open; call browser_open first'
+  if (openPages > 1) return 'Several browsers are open; pass a browser_id from browser_list'
+  return 'You have no browser pane open; call browser_open first, or pass a browser_id from browser_list'
 }
 
 /** Finds the page on which a tool acts: the one that the agent names, or else its own. */
@@ -77,13 +80,9 @@ export async function resolveBrowserTarget(
   /** Whether the agent goes on there when it names no page. Not if it only reads: its next click would land in the person's page. */
   isGiven: boolean,
 ): Promise<BrowserTarget> {
-  const target = browserId
-    ? collectBrowserTargets().find(one => one.browserId === browserId)
-    : findAgentPage(threadId)
-  if (!target) {
-    const missing = browserId ? `No open browser pane has id ${browserId}.` : 'You have no browser pane open.'
-    throw new Error(`${missing} Call browser_open, or pass the browser_id of a page. ${listPages()}`)
-  }
+  const pages = collectBrowserTargets()
+  const target = browserId ? pages.find(page => page.browserId === browserId) : findAgentPage(threadId)
+  if (!target) throw new Error(explainMissingTarget(browserId, pages.length))
   // If the pane wasn't shown since the start, its page isn't loaded yet. It is loaded now, but stays hidden.
   if (!browserViewStates.has(target.browserId))
     await ensureBrowserView(api, target.browserId, target.url, target.partition)

@@ -20,8 +20,8 @@ function keepPages(): void {
 }
 
 /**
- * Whether a page that no pane shows may be wanted again as it is. While a toast offers to undo the closing, that is so for each page.
- * Later it is so only for a page in which somebody has entered something, as long as its pane can be brought back.
+ * Whether a hidden page has to stay as it is, because its pane may be brought back. While a toast offers to undo the closing,
+ * that holds for every page. Later it holds only for pages in which the person has entered something.
  */
 function mayReturn(id: string): boolean {
   const isOf = (paneId: string) => id.startsWith(libraryArtifactRuntimeKey(paneId, ''))

@@ -4,7 +4,7 @@ import type { GitStartPoint } from '@/model/git/state.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { GitOperationControls } from './operation-controls.ts'
-import { readMainRemote } from './main-remote.ts'
+import { nameMainRemote } from './main-remote.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 import type { GitStashesAndTags } from './stashes-and-tags.ts'
 
@@ -71,7 +71,7 @@ export function createGitDialogSlots(
     openGitTagDialog(projectId, { sha, shortSha }) {
       fill('tagDialog', { open: true, projectId, sha, shortSha })
       const dialog = git.tagDialog
-      void readMainRemote(captureScope(projectId)?.path).then(remote => (dialog.remote = remote))
+      void nameMainRemote(captureScope(projectId)?.path).then(remote => (dialog.remote = remote))
     },
     closeGitTagDialog: () => fill('tagDialog'),
     async submitGitTagDialog({ name: given, message = null, push = false }, options) {
@@ -91,7 +91,7 @@ export function createGitDialogSlots(
       if (!captureScope(projectId)) return
       fill('tagPalette', { open: true, projectId })
       const palette = git.tagPalette
-      void readMainRemote(captureScope(projectId)?.path).then(remote => (palette.remote = remote ?? 'origin'))
+      void nameMainRemote(captureScope(projectId)?.path).then(remote => (palette.remote = remote))
       await store.refreshGitTags(projectId)
     },
     closeGitTagPalette: () => fill('tagPalette'),

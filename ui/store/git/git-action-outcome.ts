@@ -68,7 +68,10 @@ interface GitOutcomeToasts {
       switches?: boolean
       /** The folder in whose queue the command waits, if it isn't the project's. Null if the caller has queued it already. */
       turnIn?: string | null
-      /** Set for commands that contact a remote. Other commands don't wait for them, and the person can stop them. */
+      /**
+       * Set for commands that contact a remote. They may take long, so other commands don't wait for them, and the person can
+       * stop them.
+       */
       remote?: { projectId: string; name: string }
     },
   ) => Promise<T>

@@ -1,9 +1,15 @@
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** Returns the remote that receives tags and new branches. Null if there is none, or if Git isn't told which of several it is. */
-export async function readMainRemote(cwd: string | undefined): Promise<string | null> {
-  // If the remotes can't be read, "origin" is assumed. A push will then show the error.
-  return cwd ? await invokeBackend('get_git_main_remote', { cwd }).catch(() => 'origin') : 'origin'
+/** Names the remote that receives tags and new branches, for labels. Null if the repository has no remote. */
+export async function nameMainRemote(cwd: string | undefined): Promise<string | null> {
+  if (!cwd) return 'origin'
+  try {
+    const remote = await invokeBackend('get_git_main_remote', { cwd })
+    // If Git isn't told which of several remotes it is, a push says how to tell it.
+    return remote ?? ((await invokeBackend('list_git_remotes', { cwd })).length ? 'the remote' : null)
+  } catch {
+    return 'origin' // A push will show the error.
+  }
 }
 
 /** Returns the label of a button that publishes a branch. It names the remote if there are several. Null if there is none. */

@@ -11,7 +11,7 @@ const WAITING_MS = 1000
 export const REMOTE_TITLE = 'The remote takes its time'
 
 export interface SlowWork {
-  /** Call when the queued commands are done and this one begins. Its timer then starts again. */
+  /** Call when the command begins after it has waited for others. The time until it counts as slow then starts anew. */
   begin: () => void
   end: () => void
   isStopped: () => boolean
@@ -38,7 +38,7 @@ export const findStop = (cwd: string, shown: string): (() => void) | undefined =
     ({ name, place }) =>
       [cwd, commitPlace(cwd)].includes(place) && shown.toLowerCase().includes(name.toLowerCase()),
   )?.stop
-export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
+export const listUnsentWork = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
 /** Whether commits of this folder may be on their way to a remote right now. A pull doesn't count. */
 export const isSending = (cwd: string): boolean =>
   [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))

@@ -18,7 +18,7 @@ import {
 import { areChangesShown } from './active-resources.ts'
 import { CONFLICTS_HINT, RESOLVED_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
-import { readMainRemote } from './main-remote.ts'
+import { nameMainRemote } from './main-remote.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
 import { isSending } from './slow-work.ts'
 
@@ -460,7 +460,7 @@ export function useGitCommitActions(): GitCommitActions {
       return tags !== null
     },
     async deleteRemoteTag(projectId, name) {
-      const remote = (await readMainRemote(store.getProjectById(projectId)?.path)) ?? 'origin'
+      const remote = (await nameMainRemote(store.getProjectById(projectId)?.path)) ?? 'the remote'
       const isSure = await ask({
         title: `Delete tag on ${remote}?`,
         description: `This will delete "${name}" from the remote for everybody. This cannot be undone.`,

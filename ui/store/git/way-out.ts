@@ -31,7 +31,10 @@ const UNLOCK_KEY = `sh -c '${[
   'echo "The key is unlocked. You can commit now."',
 ].join('; ')}'`
 
-/** Asks in a terminal for what git writes into each commit. Windows' shells may not find `sh`. */
+/**
+ * Returns a command that asks for the person's name and email address in a terminal, because git writes both into each commit.
+ * Windows' shells may not find `sh`.
+ */
 const introduce = (done: string): string => {
   const set = 'git config --global'
   // Without variables, because the terminal's own PowerShell would replace them between the double quotes.

@@ -63,6 +63,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
     const binding = options.binding()
     if (current || isOver || !binding || !hasBackend()) return current?.client ?? null
     const viewId = newTerminalViewId(paneId)
+    let isStarting = false
     const { terminal, connectivity } = getActivePlatformAdapter()
     const connection = terminal.open(
       { paneId, viewId, binding },
@@ -70,6 +71,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
         onError,
         onData: chunk => client.handleData(chunk),
         onState(state) {
+          isStarting = state.health.state === 'starting'
           onState(state)
           if (client.phase === 'live' && !client.isShowing(state.epoch, state.sessionId)) client.resync()
         },
@@ -79,6 +81,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       heldLines: options.heldLines,
       write: options.writeBytes,
       recreateRenderer: options.recreateRenderer,
+      isStarting: () => isStarting,
       onAttached: ({ state }) => onState(state),
       onPhase: options.onPhase,
       onBytes: options.onBytes,

@@ -257,7 +257,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
   ): Promise<void> {
     if (event === 'requestChanges' && !body && !comments.length)
       throw new Error('This forge wants to know what to change. Write a summary or a comment first.')
-    // These forges take the lines for those of the last commit, whatever commit is named.
+    // Gitea and Forgejo place comments by the lines of the last commit, whatever `commit_id` says.
     if (comments.length) requireSeen((await readPull(repo, number)).head?.sha, commitId)
     await post(repo, number, {
       event: VERDICTS[event],

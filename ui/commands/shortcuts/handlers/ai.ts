@@ -84,7 +84,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     store.focusPane(tab.id, paneId, { keepKeyboard: true })
     for (const over of paneOverlays.filter(({ hostPaneId }) => hostPaneId === paneId))
       store.dismissPaneOverlay(over.tab.id, true)
-    // If the tab was hidden, its prompt can only be focused after it is rendered. If it was never shown, it does so itself.
+    // The prompt of a hidden tab can only be focused after the tab is rendered. A pane that was never shown focuses its prompt
+    // itself.
     void nextTick(() => useAiPaneRegistry().get(paneId)?.focusAiPrompt() || store.requestPaneFocus(paneId))
     return true
   }

@@ -14,11 +14,13 @@ export const createSpacesShortcutHandlers: ShortcutHandlerGroup = store => {
     store.openSpace(id)
     return true
   }
+  const goToAll = goTo(() => null)
   const place = (index: number) => goTo(() => store.spaceProjects.value.at(index)?.id)
   return {
     ...Object.fromEntries(goToSpaceShortcutIds.map((id, index) => [id, place(index)])),
     goToLastSpace: place(-1),
-    goToAllSpace: goTo(() => null),
+    goToAllSpace: goToAll,
+    goToAllSpaceAlt: goToAll,
     cycleRecentSpacesForward: () => cycler.cycle(1),
     cycleRecentSpacesBackward: () => cycler.cycle(-1),
   }

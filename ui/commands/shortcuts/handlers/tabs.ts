@@ -33,9 +33,6 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     const index = activeIndex()
     return index >= 0 && goTo((index + by) % tabs.value.length)()
   }
-  /** Works like `step`, for keys with which full-screen programs such as editors switch their own tabs. */
-  const stepUnlessProgram = (by: 1 | -1) => () =>
-    !document.activeElement?.closest('[data-fills-screen]') && step(by)()
   const move = (by: 1 | -1) => () => {
     const index = activeIndex()
     const neighbour = index < 0 || index + by < 0 ? undefined : tabs.value[index + by]
@@ -54,8 +51,8 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     goToLastWorkspaceTab: goTo(-1),
     nextWorkspaceTab: step(1),
     previousWorkspaceTab: step(-1),
-    nextWorkspaceTabAlt: stepUnlessProgram(1),
-    previousWorkspaceTabAlt: stepUnlessProgram(-1),
+    nextWorkspaceTabAlt: step(1),
+    previousWorkspaceTabAlt: step(-1),
     moveWorkspaceTabLeft: move(-1),
     moveWorkspaceTabRight: move(1),
     cycleRecentTabsForward: handledAction(store, () => store.cycleRecentTabs('forward')),

@@ -79,18 +79,14 @@ export const createWindowPartShortcutHandlers: ShortcutHandlerGroup = ({
       if (enter(parts[next]!)) return
     }
   }
-  /** A full-screen program in a terminal may use these keys itself. */
-  const unlessProgram = (act: () => boolean) => () =>
-    !document.activeElement?.closest('[data-fills-screen]') && act()
-  const toPart = (isBack: boolean) =>
-    unlessProgram(() => {
-      if (areShortcutsBlockedByModal()) return false
-      moveToPart(isBack)
-      return true
-    })
+  const toPart = (isBack: boolean) => () => {
+    if (areShortcutsBlockedByModal()) return false
+    moveToPart(isBack)
+    return true
+  }
   return {
     focusNextWindowPart: toPart(false),
     focusPreviousWindowPart: toPart(true),
-    focusNotice: unlessProgram(enterNotice),
+    focusNotice: enterNotice,
   }
 }

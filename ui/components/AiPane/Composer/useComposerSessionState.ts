@@ -2,7 +2,7 @@ import { agentDisplayName } from '@shared/agent-ids.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import { computed, type ComputedRef } from 'vue'
-import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useKeyHint } from '@/commands/shortcuts/shortcut-labels.ts'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
@@ -39,11 +39,7 @@ export function useComposerSessionState(options: {
 }): ComposerSessionState {
   const { isMobile } = useLayoutMode()
   const { dock, hasNextStep, session } = options
-  const bindings = useShortcutBindings()
-  const keyOf = (action: 'sendAiPrompt' | 'steerAiGeneration') => {
-    const label = formatShortcutLabel(bindings.value[action])
-    return label ? ` (${label})` : ''
-  }
+  const keyHint = useKeyHint()
   const isStreaming = computed(() => !!session() && isSessionBusy(session()!))
   const isOmp = computed(() => isOmpAgentId(session()?.provider))
 
@@ -88,7 +84,7 @@ export function useComposerSessionState(options: {
     if (isStreaming.value)
       return isMobile.value
         ? 'Tap send to steer — hold to queue...'
-        : `Queue a follow-up${keyOf('sendAiPrompt')} — or Steer${keyOf('steerAiGeneration')} to redirect...`
+        : `Queue a follow-up${keyHint('sendAiPrompt')} — or Steer${keyHint('steerAiGeneration')} to redirect...`
     const name = agentName.value
     if (hasNextStep()) return `Or tell ${name} something else…`
     if (isMobile.value) return `Ask ${name}…`

@@ -19,7 +19,7 @@ import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.t
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
 import type { PromptSendOptions } from '@/store/ai/prompts/prompt-sender.ts'
-import { returnUnsent } from '@/store/ai/prompts/return-unsent.ts'
+import { returnUnsent } from '@/store/ai/prompts/unsent-prompts.ts'
 import { keepSentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { NumberedAnswer } from '../Dock/dock-keys.ts'

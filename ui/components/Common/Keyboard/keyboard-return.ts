@@ -17,7 +17,7 @@ const NOTICES = '.velmora-toast-overlay'
 const DIALOGS = '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type])'
 /** Placeholder that has the focus while a view is being opened (see `landing.ts`). */
 const LANDING = '[data-landing]'
-/** Elements that have the focus temporarily. Closing them returns it to where it came from. */
+/** Elements that have the focus only while they are open. Then it returns to the element that had it before. */
 const LAYERS = `${DIALOGS}, ${NOTICES}, ${LANDING}, [data-inbox-overlay], [data-name-field]`
 /** Buttons that return the focus after they were pressed with the pointer. A button that was reached by keyboard keeps it. */
 const BUTTONS = ':is(button, a, [role="button"], [role="tab"]):not([role="combobox"], :focus-visible)'

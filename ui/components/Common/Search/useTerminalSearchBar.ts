@@ -1,5 +1,5 @@
 import type { TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
-import { type Ref, ref, watch } from 'vue'
+import { effectScope, type Ref, ref, watch } from 'vue'
 import { useTerminalSearchPanes } from '@/commands/shortcuts/terminal-search-handles.ts'
 
 export interface TerminalSearchState {
@@ -18,7 +18,7 @@ export interface SearchEngine {
 interface SearchBarOptions extends SearchEngine {
   paneId: string
   focusTerminal: () => unknown
-  /** Whether a full-screen program runs in the terminal. Such programs have a search of their own and use the same key. */
+  /** Whether something else is shown instead. If that has a search of its own, it gets the shortcuts. */
   isCovered: () => boolean
   /** Binding of the terminal. If it changes, the search bar is closed. */
   binding: () => unknown
@@ -58,7 +58,6 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
   }
   const handle = {
     open() {
-      if (options.isCovered()) return false
       searchOpenings.value++
       return (searchOpen.value = true)
     },
@@ -67,7 +66,16 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     toggleCaseSensitive: toggle(searchCaseSensitive),
     toggleWholeWord: toggle(searchWholeWord),
   }
-  useTerminalSearchPanes().register(paneId, handle)
+  watch(
+    options.isCovered,
+    (isCovered, _, onCleanup) => {
+      if (isCovered) return
+      const shown = effectScope()
+      shown.run(() => useTerminalSearchPanes().register(paneId, handle))
+      onCleanup(() => shown.stop())
+    },
+    { immediate: true },
+  )
 
   watch([searchOpen, searchTerm, searchCaseSensitive, searchWholeWord], () => {
     if (!searchOpen.value) return

@@ -1,7 +1,4 @@
-import { computed, type ComputedRef } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
-import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { useLayoutMode } from '@/store/app/layout-mode.ts'
 
 export function useComposerKeys(keys: {
   submit: () => boolean
@@ -21,15 +18,5 @@ export function useComposerKeys(keys: {
       },
     }),
     ...(addSingle && { pullRequestReviewAddSingleComment: addSingle }),
-  })
-}
-
-/** Adds the submit shortcut to a placeholder, such as "Reply (Ctrl+Enter to post)". */
-export function useComposerPlaceholder(text: string, purpose: string): ComputedRef<string> {
-  const bindings = useShortcutBindings()
-  const { hasTouchInput } = useLayoutMode()
-  return computed(() => {
-    const keys = !hasTouchInput.value && formatShortcutLabel(bindings.value.submitPullRequestComment)
-    return keys ? `${text} (${keys} to ${purpose})` : text
   })
 }

@@ -22,8 +22,8 @@ export interface CommandLine {
   /** Submitted lines that wait for the shell. A partial one begins with keys that the shell hasn't reported yet. */
   queue: readonly { text: string; isPartial: boolean }[]
   /**
-   * The last sent line until its end, or after a lost connection until its block shows that it had begun. `after` is the ID of
-   * the block before it.
+   * The line that was sent last, until its command has ended. After a lost connection, only until a block shows that it had
+   * begun. `after` is the ID of the block before it.
    */
   sent: { text: string; after: string | undefined } | null
   /** Text that went to the terminal since the last Enter. A program reads it, or it stays at the shell's prompt. */

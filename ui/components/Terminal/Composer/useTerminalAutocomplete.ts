@@ -45,10 +45,11 @@ export interface TerminalAutocomplete {
   isChosen: Readonly<Ref<boolean>>
   /** Whether the line comes from the history. Nothing is suggested until the person edits it. */
   isRecalled: Readonly<Ref<boolean>>
-  followEditor: (update: ViewUpdate) => void
+  onEditorUpdate: (update: ViewUpdate) => void
   followLine: (line: PromptLine, change: LineChange) => void
   handleKeyEvent: (event: KeyboardEvent) => boolean
-  openManually: () => void
+  /** Returns false if no command can be completed now. */
+  openManually: () => boolean
   /** Waits for a completion requested by Tab. Resolves to false if the person has typed meanwhile. Null if there is none. */
   whenCompleted: () => Promise<boolean> | null
   /** Selects a row by pointer. Enter still runs the line. */
@@ -231,7 +232,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isGhostMarked: computed(() => ghostItem.value === items.value[selectedIndex.value]),
     isChosen,
     isRecalled,
-    followEditor({ docChanged, selectionSet, state, transactions }) {
+    onEditorUpdate({ docChanged, selectionSet, state, transactions }) {
       if (!docChanged && !selectionSet) return
       const isBy = (event: string) => transactions.some(one => one.isUserEvent(event))
       const isTyped = isBy('input') || isBy('delete')
@@ -267,8 +268,10 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       return true
     },
     openManually() {
+      if (!options.enabled()) return false
       isRecalled.value = false
       void query('keys')
+      return true
     },
     whenCompleted() {
       const before = typedChanges

@@ -10,7 +10,10 @@ import {
 import { joinWrappedLines, letterToCell, type TerminalRow } from '@/model/terminals/wrapped-lines.ts'
 import { cachedPathExists, checkPathsExist } from '@/store/app/path-exists-cache.ts'
 
-/** Whether a row continues the one before it. Behind its last row, the widget would count again from the first one. */
+/**
+ * Whether a row continues the one before it. Rows behind the last one have to be ruled out, because the widget would return the
+ * first ones for them.
+ */
 const isWrapped = ({ buffer: { active } }: Terminal, row: number) =>
   row < active.length && active.getLine(row)?.isWrapped === true
 function readRows(terminal: Terminal, start: number, end: number): TerminalRow[] {

@@ -33,8 +33,14 @@ const RECENT_ROWS = 200
 const getKeyTexts = (): Readonly<Record<string, string>> => ({
   // Many programs undo or comment a line with this key.
   'Ctrl+/': '\x1f',
-  // Shells move the cursor by a word with these keys.
-  ...(getShortcutPlatform() === 'mac' && { 'Alt+ArrowLeft': '\x1bb', 'Alt+ArrowRight': '\x1bf' }),
+  // Shells move the cursor by a word or to the ends of the line, and delete up to its start.
+  ...(getShortcutPlatform() === 'mac' && {
+    'Alt+ArrowLeft': '\x1bb',
+    'Alt+ArrowRight': '\x1bf',
+    'Mod+ArrowLeft': '\x01',
+    'Mod+ArrowRight': '\x05',
+    'Mod+Backspace': '\x15',
+  }),
 })
 
 export interface TerminalEmulatorOptions {

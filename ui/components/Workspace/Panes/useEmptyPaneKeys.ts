@@ -3,6 +3,7 @@ import { landInDialog } from '@/commands/shortcuts/landing.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { resolveShortcutScopes } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import { typesCharacter } from '@/settings/shortcuts/event-key.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -22,11 +23,11 @@ export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent
     return !!type && runQuickPaneType(store, place(), type)
   }
   return event => {
-    const { altKey, ctrlKey, isComposing, key, metaKey, repeat, target } = event
+    const { isComposing, key, repeat, target } = event
     if (event.defaultPrevented || isComposing || repeat) return
     if (resolveShortcutScopes(target)[0] !== 'emptyPane') return
     if (open(event)) event.preventDefault()
-    else if (/^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey) {
+    else if (/\S/.test(key) && typesCharacter(event)) {
       panePalette.openFor(place())
       // Focus the search field at once. The browser then types the letter into it, as it does that after this event.
       void landInDialog()

@@ -126,13 +126,13 @@ const THINKING = 'Thinking'
 function liveLabel(
   status: AiSessionStatus,
   message: UiMessage | undefined,
-  isFetching: boolean | undefined,
+  start: string | null | undefined,
 ): string {
   if (status === 'cancelling') return 'Stopping'
   const part = message?.parts.at(-1)
   if (part?.type === 'dynamic-tool' && part.state.startsWith('input-')) return 'Working'
   if (part?.type === 'text' && part.state === 'streaming') return 'Writing'
-  return isFetching ? 'Fetching the agent' : THINKING
+  return start ?? THINKING
 }
 
 const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
@@ -149,17 +149,17 @@ export function transcriptRunStatus(
     status: AiSessionStatus
     error?: string | null
     threadModel: string
-    /** Whether the agent's program isn't on the computer yet. */
-    isFetching?: boolean
+    /** What is done before the agent gets the prompt. Null once its program runs. */
+    start?: string | null
   },
 ): TranscriptRunStatus {
-  const { error, isFetching, isLatest, status, threadModel } = context
+  const { error, isLatest, start, status, threadModel } = context
   const answers = messages.filter(({ role }) => role === 'assistant')
   const last = answers.at(-1)
   const stats = mergeStats(answers.flatMap(({ metadata }) => metadata.completionStats ?? []))
   const isLive = isLatest && isLiveStatus(status)
   const hasThreadError = isLatest && !!error
-  const label = isLive ? liveLabel(status, last, isFetching) : null
+  const label = isLive ? liveLabel(status, last, start) : null
   const part = last?.parts.at(-1)
   const isThinking = part?.type === 'reasoning' && part.state === 'streaming'
   const model = modelOfStats(

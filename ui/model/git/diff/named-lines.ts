@@ -24,7 +24,7 @@ function compareVersions(before: DiffLineTable, now: DiffLineTable) {
   return [keep(head), ...compareLines(was!, is!), keep(tail)]
 }
 
-/** Names the lines of a file. Those that its former version had keep their names. */
+/** Gives each line of a file a name (a number). Lines that were in the former version keep theirs. */
 export function nameLines(table: DiffLineTable, before: NamedLines | null): NamedLines {
   if (before?.table === table) return before
   const names = new Int32Array(table.count)

@@ -84,7 +84,7 @@ export function buildTimelineActionTarget(
 }
 
 export interface ThreadMenuOptions {
-  /** Whether shortcuts act on this thread. Its menu shows them then. */
+  /** Whether shortcuts act on this thread. The menu then shows them. */
   isActive?: boolean
   forgeName?: string
   can?: (key: ForgeCapabilityKey) => boolean

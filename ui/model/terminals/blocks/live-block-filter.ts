@@ -38,7 +38,7 @@ export function joinBytes(chunks: readonly Uint8Array[]): Uint8Array {
 /** Limits the terminal widget to the output of the running command. Prompts and finished commands are drawn in the list. */
 export function createLiveBlockFilter(store: TerminalBlockStore): LiveBlockFilter {
   let isSeedPending = false
-  /** The last command after it finished. The widget shows it until the list has its rows. */
+  /** The command that has finished last. The widget shows its output until the list has drawn it. */
   let finished: HeldTerminalBlock | null = null
   let shown: { id: string | null; chunks: number } | null = null
 

@@ -29,7 +29,7 @@ export function monogramColorClass(key: string): string {
   return monogramColor(key)[1]
 }
 
-/** The project's colour: that of its logo if it has one, adjusted until it is readable on the window frame. */
+/** The project's colour, adjusted until it is readable on the window frame. It comes from the logo, or else from the name. */
 export function projectMonogramColor(
   key: string,
   scheme: 'dark' | 'light',

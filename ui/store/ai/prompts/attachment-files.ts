@@ -1,5 +1,5 @@
 import { newAttachmentId } from '@shared/ai/ids.ts'
-import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { PixelImage } from '@shared/bridge-channels.ts'
 import {
   ATTACHMENT_INLINE_LIMIT,
@@ -49,6 +49,23 @@ export async function fileToAttachment(file: File): Promise<AiAttachment> {
     previewUrl: kind === 'file' ? null : previewOf(file),
   }
 }
+/** Returns an attachment as it is sent, without the fields that only this page needs. */
+export const attachmentPayload = ({
+  kind,
+  name,
+  mimeType,
+  size,
+  path,
+  dataBase64,
+}: AttachmentPayload): AttachmentPayload => ({
+  kind,
+  name,
+  mimeType,
+  size,
+  path: path ?? null,
+  dataBase64: dataBase64 ?? null,
+})
+
 export function revokeAttachmentPreview(attachment: AiAttachment): void {
   if (attachment.previewUrl?.startsWith('blob:')) URL.revokeObjectURL(attachment.previewUrl)
   attachment.previewUrl = null

@@ -10,8 +10,8 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
-import { attachmentPayload } from '../sessions/session-marks.ts'
-import { returnUnsent } from './return-unsent.ts'
+import { attachmentPayload } from './attachment-files.ts'
+import { returnUnsent } from './unsent-prompts.ts'
 import { keepSentContexts } from './sent-prompts.ts'
 
 export interface QueuedPromptChange {

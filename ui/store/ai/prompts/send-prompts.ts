@@ -11,12 +11,12 @@ import { endLastTurn } from '../sessions/session-lifecycle.ts'
 import { generateAiThreadTitle } from '../thread-titles.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 import { createOwnSessionSender } from './own-session-sender.ts'
-import { pushPrompt } from './prompt-history.ts'
 import type { PromptSender, PromptSendOptions, QueuePolicy, Submission } from './prompt-sender.ts'
+import { pushPrompt } from './sent-prompts.ts'
 import { createThreadSender } from './thread-sender.ts'
-import { createWaitingPrompts, type WaitingPrompts } from './waiting-prompts.ts'
+import { createEarlyPrompts, type EarlyPrompts } from './early-prompts.ts'
 
-export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> {
+export interface SendPrompts extends Pick<EarlyPrompts, 'stopEarlyPrompts'> {
   /** Sends a prompt, or queues it while a turn runs. Returns false and sets the session's error if the prompt can't be sent. */
   sendAiPrompt: (
     key: string,
@@ -73,7 +73,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
   const ownSessions = createOwnSessionSender(context)
   const senderOf = (session: PageAiSession): PromptSender =>
     isAiSessionView(session) ? threads : ownSessions
-  const { findSession, stopWaitingPrompts } = createWaitingPrompts(context)
+  const { findSession, stopEarlyPrompts } = createEarlyPrompts(context)
 
   function clearResendError(session: PageAiSession | undefined): true {
     if (session?.errorRecovery === 'resend') Object.assign(session, { error: null, errorRecovery: null })
@@ -152,7 +152,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       if (!isSessionBusy(session) && !isAwaited) return sendTo(session, prompt, attachments, options)
       return join(session, submissionOf(prompt, attachments, options), interrupt ? 'interrupt' : 'steer')
     },
-    stopWaitingPrompts,
+    stopEarlyPrompts,
     async drainQueueOnce(session) {
       if (isAiSessionView(session) || session.status !== 'ready') return
       const [next] = session.queuedPrompts

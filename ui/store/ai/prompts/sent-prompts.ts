@@ -1,5 +1,5 @@
 import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
-import type { AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSession, AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
 import {
   plainTextDocument,
   type PromptNode,
@@ -8,7 +8,8 @@ import {
 } from '@/model/ai/prompt/prompt-document.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
-import { dropSentContexts, loadSentContexts, storeSentContexts } from '../ai-storage.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { dropFormerHistories, dropSentContexts, loadSentContexts, storeSentContexts } from '../ai-storage.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 
 export interface SentPrompt {
@@ -85,7 +86,7 @@ const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
 })
 
 /** If a pill is left out, a double space may remain. That must not matter when texts are compared. */
-export const normalize = (text: string): string => text.replace(/\s+/g, ' ').trim()
+const normalize = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 const contentOf = ({ attachments, document }: SentPrompt) =>
   JSON.stringify([document, attachments.map(file => ({ ...file, id: '', previewUrl: null }))])
@@ -120,4 +121,18 @@ export function listSentPrompts(
     return row ?? findKeptPrompt(text) ?? { document: plainTextDocument(text), attachments: [] }
   })
   return newestFirst.reverse()
+}
+
+/** Adds a prompt that was just sent to those that the composer recalls. */
+export const pushPrompt = (history: readonly string[], text: string): string[] =>
+  !text || normalize(history.at(-1) ?? '') === normalize(text) ? [...history] : [...history, text]
+
+/** Loads the prompts that were sent in a project. Those of others may be about another client's work. */
+export async function loadPromptHistory({
+  cwd,
+  projectRootPath,
+}: Pick<AiSession, 'cwd' | 'projectRootPath'>): Promise<string[]> {
+  dropFormerHistories()
+  const turns = await invokeBackend('list_sent_ai_prompts', { root: projectRootPath ?? cwd })
+  return turns.map(turn => readSentTurn(turn).text).reduce<string[]>(pushPrompt, [])
 }

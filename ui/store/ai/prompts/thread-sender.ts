@@ -11,7 +11,7 @@ import { isRequestLost, isRequestUnsent, LostRequest } from '@/platform/remote/l
 import { onceInReach } from '../../app/once-in-reach.ts'
 import type { AiContext } from '../ai-context.ts'
 import { sessionKeyOf } from '../sessions/held-sessions.ts'
-import { attachmentPayload } from '../sessions/session-marks.ts'
+import { attachmentPayload } from './attachment-files.ts'
 import { sendSessionPromptWithBudgetCheck } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
 import { keepSentContexts } from './sent-prompts.ts'

@@ -16,7 +16,7 @@ import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 import { loadAiPaneLastSettings, usualModel, usualPermissionMode } from '../ai-storage.ts'
-import { loadPromptHistory } from '../prompts/prompt-history.ts'
+import { loadPromptHistory } from '../prompts/sent-prompts.ts'
 import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
@@ -186,7 +186,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       const { threadId, backendSessionId, status } = session
       if (!isAiSessionView(session)) {
         if (backendSessionId) await stopOwnSession(session, backendSessionId)
-        else ai.stopWaitingPrompts(threadId)
+        else ai.stopEarlyPrompts(threadId)
         return
       }
       // An agent that waits for an answer is in a turn, too, which can be stopped.

@@ -104,7 +104,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
 
     const provider = asked.provider ?? session.provider
     const isOtherAgent = asked.provider !== undefined && asked.provider !== seen.provider
-    // Each agent has its own names for its permission modes, so the new one is told what the old one's mode means.
+    // Agents have different names for their permission modes, so the mode is translated for the new agent.
     const offered = configOptions.length ? configOptions : state.agentConfigOptions[seen.provider]
     const asksFirst = isOtherAgent && isAskingPermissionMode(offered, seen.permissionMode)
     const { permissionMode: wantedPermission = asksFirst ? ASKS_FIRST : seen.permissionMode } = asked

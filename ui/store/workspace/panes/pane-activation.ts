@@ -8,7 +8,7 @@ let current: PaneActivation | null = null
 export function getCurrentPaneActivation(): PaneActivation | null {
   return current
 }
-/** Calls `open`. All panes that it opens before its first `await` open in this way. */
+/** Calls `open`, and activates all panes that it opens before its first `await` in the given way. */
 export function withPaneActivation<T>(activation: PaneActivation, open: () => T): T {
   const previous = current
   current = activation

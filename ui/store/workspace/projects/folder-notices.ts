@@ -46,7 +46,7 @@ export async function offerFormer(
     title: `Tasks and scripts of ${name} found`,
     description: `The same repository was a project in ${await abbreviate(path)}.`,
     icon: 'i-lucide-history',
-    // They are offered only once, and the person may notice it late.
+    // The notice stays until it is closed, because the offer isn't made again.
     duration: 0,
     actions: [
       { label: 'Use them here', color: 'neutral', variant: 'outline', onClick: () => void takeOver() },

@@ -34,7 +34,7 @@ interface DeclaredPane {
   tabId: string
   node: LayoutLeaf
 }
-/** Describes what all panes of a kind can receive, even those that aren't mounted. These get it once they are. */
+/** Describes what panes of a kind can receive. A pane that isn't mounted gets it later, when it is. */
 export interface DeclaredOpenHandler extends RouteOptions {
   bindingKind: PaneBindingKind
   handlerId: string

@@ -38,7 +38,7 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
       const isShared = (title: string) => holders.get(title)! > 1
       const things = alike.map(tab => {
         const { asked, places, titles } = readTab(tab)
-        // Titles that no other tab has come first, so that a narrow row shows them.
+        // Begins with the titles that no other tab has, so that these are visible in a narrow row.
         const ordered = titles.toSorted((a, b) => Number(isShared(a)) - Number(isShared(b))).join(', ')
         return { key: tab.id, name, details: [ordered === name ? '' : ordered, places, asked] }
       })
