@@ -414,6 +414,24 @@ test.each([
   expect(item()).toMatchObject({ live: true, sessionId })
 })
 
+test('a command in a shell may save for long after the first stop', async () => {
+  const { sessionId } = await attach('a', shell())
+  const save = 'touch heard; until [ -e go ]; do sleep 0.05; done; touch saved; exit'
+  const command = `sh -c 'trap "${save}" INT; touch up; while :; do sleep 0.05; done'`
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${command}\r` })
+  const isThere = (name: string) => () => existsSync(join(folder, name))
+  await expect.poll(isThere('up')).toBe(true)
+  const stopped = handlers.stop_session({ sessionId: sessionId! })
+  await expect.poll(isThere('heard')).toBe(true)
+  const now = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 60_000)
+  onTestFinished(() => clock.mockRestore())
+  await new Promise(resolve => setTimeout(resolve, 300))
+  goOn()
+  await stopped
+  expect(isThere('saved')()).toBe(true)
+})
+
 test.each(['bash', 'zsh', 'fish'])(
   'stopping a terminal ends the command in front in %s, whatever it ignores',
   async name => {

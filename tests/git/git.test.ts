@@ -198,6 +198,19 @@ test('pressing the shortcut for several files in a row stages only these, and no
   await message().click()
   await page.keyboard.press('Alt+s')
   await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('nuts/walnut.txt')
+
+  // In a diff, it stages the change to which a key has led, not the one that now lies below the resting pointer.
+  const prices = Array.from({ length: 200 }, (_, i) => `price ${i}`)
+  write('price.txt', prices.join('\n'))
+  git('add', '.')
+  git('commit', '-qm', 'More prices')
+  write('price.txt', prices.map((text, i) => (i % 20 ? text : `new ${i}`)).join('\n'))
+  await page.getByText('new 40', { exact: true }).click()
+  await typeByHand(page, 'Alt+Shift+N', 'Alt+Shift+N', 'Alt+Shift+N')
+  const told = page.locator('.sr-only[aria-live]').getByText('price.txt, unstaged, line').last()
+  const [, line] = /line (\d+)/.exec((await told.textContent())!)!
+  await typeByHand(page, 'Alt+s')
+  await expect.poll(() => git('diff', '--cached', '--unified=0')).toContain(`\n@@ -${line} +`)
 })
 
 test('an agent splits the changes into commits, which are created and undone', async () => {
