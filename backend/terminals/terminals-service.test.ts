@@ -414,21 +414,24 @@ test.each([
   expect(item()).toMatchObject({ live: true, sessionId })
 })
 
-test('a command in a shell may save for long after the first stop', async () => {
-  const { sessionId } = await attach('a', shell())
+test.each([
+  ['a stop', (sessionId: string) => handlers.stop_session({ sessionId })],
+  ['the deletion of its worktree', () => handlers.release_env_terminal_runtimes({ envId: `wt:${folder}` })],
+])('a command in a shell may save for long when %s ends it', async (_, end) => {
+  const { sessionId } = await attach('a', shell(`wt:${folder}`))
   const save = 'touch heard; until [ -e go ]; do sleep 0.05; done; touch saved; exit'
   const command = `sh -c 'trap "${save}" INT; touch up; while :; do sleep 0.05; done'`
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${command}\r` })
   const isThere = (name: string) => () => existsSync(join(folder, name))
   await expect.poll(isThere('up')).toBe(true)
-  const stopped = handlers.stop_session({ sessionId: sessionId! })
+  const ended = end(sessionId!)
   await expect.poll(isThere('heard')).toBe(true)
   const now = performance.now.bind(performance)
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 60_000)
   onTestFinished(() => clock.mockRestore())
   await new Promise(resolve => setTimeout(resolve, 300))
   goOn()
-  await stopped
+  await ended
   expect(isThere('saved')()).toBe(true)
 })
 
