@@ -9,7 +9,7 @@ import type {
   TerminalSize,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
-import { KnownError } from '@shared/errors.ts'
+import { KnownError, reasonOf } from '@shared/errors.ts'
 import type { moveRecords } from '@shared/moved-folders.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import {
@@ -131,6 +131,11 @@ export class TerminalSession {
   private endsLeftAtOnce = false
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
+  /** Resolves when the person has to answer a question before the program can start. */
+  whenAsked: Promise<void> = new Promise(() => {})
+  noteAsked = () => {}
+  /** True if the person has refused the last start. Each view that opens would ask them again otherwise. */
+  isRefused = false
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
@@ -267,6 +272,8 @@ export class TerminalSession {
   private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     if (this.kind === 'shell') this.health = 'starting'
     this.fault = null
+    this.isRefused = false
+    this.whenAsked = new Promise(done => (this.noteAsked = done))
     const waiting = new AbortController()
     const { signal } = waiting
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
@@ -321,6 +328,7 @@ export class TerminalSession {
       this.setStatus('running')
     } catch (error) {
       this.fault = (error as Error).message
+      this.isRefused = !signal.aborted && reasonOf(error) === 'stopped'
       this.setStatus(signal.aborted ? 'stopped' : 'error')
       throw error
     }

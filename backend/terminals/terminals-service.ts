@@ -20,7 +20,7 @@ import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { takeEnd } from './blocks/take-end.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isWorktreeGone, listForgettable } from './closed-terminals.ts'
-import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
+import { findStartFolder, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killOnPort, listOnPort } from './kill-port.ts'
 import { keepLastLines } from './last-lines.ts'
@@ -286,13 +286,15 @@ export function createTerminalsService(
     if (isWorktreeGone(session.binding))
       return session.refuse(explainFolder(worktreePathOfEnvId(session.binding.envId)!))
     await session.start(async signal => {
-      const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
-      await requireProjectFolder(backend.database.documents, command.cwd)
-      const ofFolder = await listener?.environmentIn?.(command.cwd, {
+      const cwd = await findStartFolder(session.binding, projects(), session.liveCwd)
+      await requireProjectFolder(backend.database.documents, cwd)
+      const ofFolder = await listener?.environmentIn?.(cwd, {
         isShell: session.kind === 'shell',
         signal,
+        asks: () => session.noteAsked(),
         loads: () => session.noteLoading(),
       })
+      const command = await resolveCommand(session.binding, projects(), backend.folder, cwd)
       return { ...command, env: programEnvironment(backend, session, command, ofFolder) }
     })
     const { id, status, key, kind } = session
@@ -443,12 +445,15 @@ export function createTerminalsService(
         const isCatchingUp = pace.hasMissedOutput && !isNew
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
-        if (session.kind === 'shell' && !session.running)
-          await start(session).catch((error: unknown) => {
+        if (session.kind === 'shell' && !session.running && !session.isRefused) {
+          const started = start(session).catch((error: unknown) => {
             // If there is earlier output, the view opens anyway, and shows the error above it. It also does if the person has
             // refused the start, because the page would try again and again, and each time they would be asked.
             if (!session.ring.endOffset && reasonOf(error) !== 'stopped') throw error
           })
+          // The page would take a person who thinks about a question for a backend that doesn't answer.
+          await Promise.race([started, session.whenAsked])
+        }
         // Makes a full-screen program draw its screen for the new view. Not for a view that has only missed some output, because
         // that happens again and again.
         else if (session.running && !isCatchingUp) session.redraw()
