@@ -384,7 +384,7 @@ export function createTerminalsService(
         const ending = own.filter(
           ({ isAtWork, liveCwd }) => !folder || (isPathInside(liveCwd, folder) && (isThere || !isAtWork)),
         )
-        await Promise.all(ending.map(session => session.stop()))
+        await Promise.all(ending.map(session => session.stopPatiently()))
         if (isThere) return null
         // Terminals that are still shown in a pane aren't forgotten, so that their output can be read.
         own.filter(({ key, running }) => !running && !panesOf(key).length).forEach(forget)
@@ -571,7 +571,7 @@ export function createTerminalsService(
     },
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
-      await Promise.all(there.map(session => session.stop()))
+      await Promise.all(there.map(session => session.stopPatiently()))
     },
     noteLogout() {
       for (const session of sessions.values()) session.noteLeaving()
