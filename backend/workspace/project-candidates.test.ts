@@ -25,6 +25,12 @@ test('repositories that the computer finds are told to its own window, and to no
   // macOS asks the person for a permission for each of its folders with photos and films.
   for (const path of ['Pictures/old', 'code/Pictures', 'Desktop/site'])
     mkdirSync(join(folder, path, '.git'), { recursive: true })
+  // Orvo's own code would be the newest repository of most people on their first day, and ticked.
+  mkdirSync(join(folder, 'code', 'orvo', '.git'), { recursive: true })
+  vi.spyOn(process, 'argv', 'get').mockReturnValue([
+    'node',
+    join(folder, 'code/orvo/target/debug/velmora-sidecar'),
+  ])
   vi.stubEnv('HOME', folder)
   const backend = openBackend(window)
   backend.connect({ device: 'phone' }, phone)

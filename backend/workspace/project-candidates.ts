@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 import { isForbiddenByPerson, readEntries } from '@system/files.ts'
 import { toRealPath } from '@system/places.ts'
@@ -31,12 +31,16 @@ async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R
 const isMedia = (folder: string): boolean =>
   dirname(folder) === toRealPath(homedir()) && /^(Pictures|Music|Movies)$/.test(basename(folder))
 
+/** Repository from whose `target/debug` this program runs. For those who only use Orvo, it is no project. */
+const ownRepository = (): string => toRealPath(resolve(process.argv[1]!, '../../..'))
+
 /**
  * Finds the repositories in a folder and below it. Within a repository, the search ends. `refused` gets the folders that the person
  * doesn't let Orvo read.
  */
 async function findRepositories(root: string, refused: string[]): Promise<string[]> {
   const found: string[] = []
+  const own = ownRepository()
   let folders = [root]
   let left = MAX_FOLDERS
   for (let depth = 0; depth <= MAX_DEPTH && folders.length > 0; depth++) {
@@ -52,7 +56,7 @@ async function findRepositories(root: string, refused: string[]): Promise<string
         return inside
           .filter(name => !FOREIGN.test(name))
           .map(name => join(folder, name))
-          .filter(path => !isMedia(path))
+          .filter(path => path !== own && !isMedia(path))
       found.push(folder)
       return []
     })
