@@ -67,6 +67,14 @@ test('a program gets typed letters as UTF-8, and a press in a far column as sing
   expect(output()).toContain('c3 a9 1b 5b 4d 20 84 44 d1')
 })
 
+test('Backspace deletes a whole letter where a program leaves the editing of a line to the terminal', async () => {
+  const { terminal, output, exit } = run('echo up; head -n 1 | od -An -tx1')
+  await expect.poll(output).toContain('up')
+  terminal.write('Üя\x7fn\r')
+  expect(await exit).toBe(0)
+  expect(output()).toContain('c3 9c 6e 0a')
+})
+
 test('typed text arrives while files on a lost disk keep all threads waiting', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-typed-'))
   const pipe = join(folder, 'pipe')

@@ -137,7 +137,8 @@ export class PseudoTerminal {
     this.mark = isScript ? createRunMark('script') : null
     const env = { ...options.env, ...this.mark?.env }
     const cwd = nameInShells(options.cwd)
-    const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
+    // With `encoding: null`, Backspace would delete only a part of "ü" for programs that don't edit their line themselves.
+    const named = { name: 'xterm-256color', cols, rows, cwd, env }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid
     if (process.platform === 'linux' && this.pty.ptsName) {
@@ -149,8 +150,7 @@ export class PseudoTerminal {
         // The terminal is closed already, so no more output comes.
       }
     }
-    // On Windows, node-pty gives `data` as a string.
-    this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
+    this.pty.onData(data => this.take(Buffer.from(data)))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
       void (isScript ? this.endWithScript() : Promise.resolve()).then(() => {
