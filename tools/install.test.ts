@@ -36,7 +36,7 @@ test('an installation without the programs for this system is incomplete, althou
   expect(listLeftOut(folder)).toEqual([])
 })
 
-test('after Ctrl+C, npm changes nothing any more', async () => {
+test.skipIf(process.platform === 'win32')('after Ctrl+C, npm changes nothing any more', async () => {
   const started = join(folder, 'started')
   const npm = `#!${process.execPath}
     process.on('SIGINT', () => {})

@@ -41,7 +41,7 @@ export function createThreadListHandlers(
         ...threadSummaryToHistoryEntry(summary),
         generatedTitle: summary.generatedTitle ?? null,
       })),
-    list_unsent_ai_prompts: ({ root }) => threads.listUnsent(root),
+    list_unsent_ai_prompts: ({ root }) => threads.listUnstarted(root),
     set_ai_session_archived({ threadId, archived }) {
       threads.get(threadId).setArchived(archived)
       return null

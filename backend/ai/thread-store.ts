@@ -68,9 +68,12 @@ export interface ThreadDetails {
   stopped?: true | 'byOthers'
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
   openFilesTurn?: string
-  /** The last prompt and its turn, as long as the agent hasn't begun to answer. */
+  /** The last prompt and the id of its answer in `view.turns`, as long as the agent hasn't begun to answer. */
   unanswered?: { turnId: string; prompt: QueuedPrompt }
-  /** The running turn's prompt until the agent has got it, and earlier ones whose turns were stopped or failed before that. */
+  /**
+   * The running turn's prompt until the agent has got it, and earlier ones whose turns were stopped or failed before that.
+   * `turnId` is the id of the prompt's answer in `view.turns`.
+   */
   untold?: { turnId: string; prompt: QueuedPrompt }[]
 }
 export interface StoredThread {
@@ -214,7 +217,7 @@ export class ThreadStore {
     return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
   /** Returns threads without turns. A prompt that was never sent may stand in their composer. */
-  listUnsent(): AiThreadSummary[] {
+  listUnstarted(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
   /** Returns threads that were working when Orvo ended, or had background tasks or sub-agents at work. */

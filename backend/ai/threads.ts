@@ -508,9 +508,9 @@ export class Threads {
    * Lists texts that the person typed into new threads but never sent, the latest first. If `project` is null, returns those of
    * all projects.
    */
-  listUnsent(project: string | null): UnsentPrompt[] {
+  listUnstarted(project: string | null): UnsentPrompt[] {
     return this.store
-      .listUnsent()
+      .listUnstarted()
       .filter(({ archived, link, purpose }) => !archived && !link && purpose === 'default')
       .filter(({ cwd, projectRootPath }) => project === null || (projectRootPath ?? cwd) === project)
       .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))

@@ -32,7 +32,9 @@ async function takeId(name: string, own = expect): Promise<string> {
   return id
 }
 
-describe.each([
+// Windows has no `/bin/sh` and no signals.
+const isHere = process.platform !== 'win32'
+describe.runIf(isHere).each([
   ['the server', server.start],
   ['a process of its own', undefined],
 ])('a command started by %s', (_name, start) => {
@@ -137,7 +139,7 @@ describe.each([
   })
 })
 
-it('runs many commands at a time, each with its own output', async () => {
+it.runIf(isHere)('runs many commands at a time, each with its own output', async () => {
   const all = Array.from({ length: 60 }, async (_, n) => {
     const command = `echo ${n}; sleep 0.0${n % 7}; exit ${n}`
     return await runShell(
@@ -150,7 +152,7 @@ it('runs many commands at a time, each with its own output', async () => {
   )
 })
 
-it('ends running commands with the backend', async () => {
+it.runIf(isHere)('ends running commands with the backend', async () => {
   const other = new ShellServer(() => {})
   await other.isThere
   const { stdout } = await runShell(

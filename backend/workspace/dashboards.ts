@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { SavedDashboard } from '@shared/contract/workspace.ts'
-import { mergeFields, mergeLists } from '@shared/merge-changes.ts'
+import { mergeFields, mergeLists } from '@shared/merge-edited-records.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { changeAppData, putPart, readPart } from './app-data.ts'
 

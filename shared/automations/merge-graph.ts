@@ -1,4 +1,4 @@
-import { mergeChanges, mergeLists } from '../merge-changes.ts'
+import { mergeChanges, mergeLists } from '../merge-edited-records.ts'
 import type { AutomationGraph, AutomationNode } from './records.ts'
 
 /** Merges the changes of a node. If its type was changed, `mine` wins, because data of different types can't be merged. */

@@ -1,4 +1,4 @@
-import { mergeChanges } from '../merge-changes.ts'
+import { mergeChanges } from '../merge-edited-records.ts'
 import type { AppSettings } from './app-settings.ts'
 
 /**

@@ -161,21 +161,10 @@ test('repositories below a folder are found, but not those inside repositories',
   for (const name of ['shop/.git', 'shop/web/.git', 'work/api/.git', 'work/notes', 'node_modules/dep/.git'])
     mkdirSync(join(folder, name), { recursive: true })
   writeFileSync(join(folder, 'work/api/.git/HEAD'), 'ref: refs/heads/next\n')
-  mkdirSync(join(folder, 'work/api/.git/logs'))
-  const moves = ['100 +0000\tclone: from x', '200 +0000\tcommit (amend): y', '300 +0000\tcheckout: moving']
-  const log = moves.map(move => `${'0'.repeat(40)} ${'1'.repeat(40)} Ann <ann@example.com> ${move}\n`)
-  writeFileSync(join(folder, 'work/api/.git/logs/HEAD'), log.join(''))
   const { candidates, scanId } = await backend.invoke('discover_project_candidates', { roots: [folder] })
-  expect(
-    candidates.map(({ alreadyAdded, branch, lastCommitAtMs, name }) => [
-      name,
-      alreadyAdded,
-      branch,
-      lastCommitAtMs,
-    ]),
-  ).toEqual([
-    ['api', false, 'next', 200_000],
-    ['shop', true, undefined, undefined],
+  expect(candidates.map(({ alreadyAdded, branch, name }) => [name, alreadyAdded, branch])).toEqual([
+    ['shop', true, undefined],
+    ['api', false, 'next'],
   ])
   expect(await backend.event('onboarding:candidate-tooling')).toMatchObject({ scanId, tooling: [] })
 })

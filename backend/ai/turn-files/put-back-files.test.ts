@@ -147,17 +147,21 @@ test.each([
   await expect(putBackFiles([file])).rejects.toThrow(reason)
 })
 
-test('a write by a program that had the file open before the undo is kept', async () => {
-  write('a', 'by the agent')
-  const open = openSync(path('a'), 'r+')
-  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
-  const undone = putBackFiles([{ ...file, read: () => Promise.resolve(Buffer.from('before')) }])
-  while (readFileSync(path('a'), 'utf8') !== 'before') await new Promise(setImmediate)
-  writeSync(open, 'saved late..')
-  closeSync(open)
-  await expect(undone).rejects.toThrow('a was changed since')
-  expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
-})
+// Windows lets nothing replace a file that is open.
+test.skipIf(process.platform === 'win32')(
+  'a write by a program that had the file open before the undo is kept',
+  async () => {
+    write('a', 'by the agent')
+    const open = openSync(path('a'), 'r+')
+    const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+    const undone = putBackFiles([{ ...file, read: () => Promise.resolve(Buffer.from('before')) }])
+    while (readFileSync(path('a'), 'utf8') !== 'before') await new Promise(setImmediate)
+    writeSync(open, 'saved late..')
+    closeSync(open)
+    await expect(undone).rejects.toThrow('a was changed since')
+    expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
+  },
+)
 
 test('an undo that is killed leaves whole files and no copies, and can be repeated', async () => {
   const names = Array.from({ length: 60 }, (_, at) => `f${at}`)

@@ -545,11 +545,11 @@ export class BlockTracker {
   clear(): void {
     this.list.removeUpTo(this.list.length - Number(this.list.running !== null))
   }
-  /** Restores the blocks after a restart. `endOffset` is where the stored output ends in the new stream. */
-  restore(stored: StoredBlocks, endOffset: number): void {
+  /** Restores the blocks after a restart. `newEndOffset` is where the stored output ends in the new stream. */
+  restore(stored: StoredBlocks, newEndOffset: number): void {
     this.list.restore(stored.blocks, stored.endOffset)
     this.list.changeShell({ isNew: true })
     this.greeting = stored.greeting ?? ''
-    this.move(stored.endOffset - endOffset, endOffset)
+    this.move(stored.endOffset - newEndOffset, newEndOffset)
   }
 }

@@ -4,7 +4,7 @@ import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { describeWhatEnds, listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
-import { listUnsent } from '@/store/git/slow-work.ts'
+import { listUnsentWork } from '@/store/git/slow-work.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 /** Time limit for the backend's answer. Without it, a blocked backend would prevent closing the window. */
@@ -65,7 +65,7 @@ export function useClosingQuestion(store: Velmora): void {
     const { url } = store.state.git.clonePicker
     const names = [
       ...listWordsAtRisk(),
-      ...listUnsent(),
+      ...listUnsentWork(),
       ...(url ? [`Clone · ${url}`] : []),
       ...listRunningDownloads().map(({ name }) => `Download · ${name}`),
       ...(await pages),

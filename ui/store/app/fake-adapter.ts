@@ -5,7 +5,7 @@ import {
   createInitialBackendHealthSnapshot,
 } from '@shared/backend-health.ts'
 import type { AppData, Project } from '@shared/contract/workspace.ts'
-import { mergeChanges } from '@shared/merge-changes.ts'
+import { mergeChanges } from '@shared/merge-edited-records.ts'
 import { defaultAppData } from '@/model/workspace/state.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
 import type { Velmora } from '../store-slices.ts'

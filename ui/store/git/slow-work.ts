@@ -38,7 +38,7 @@ export const findStop = (cwd: string, shown: string): (() => void) | undefined =
     ({ name, place }) =>
       [cwd, commitPlace(cwd)].includes(place) && shown.toLowerCase().includes(name.toLowerCase()),
   )?.stop
-export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
+export const listUnsentWork = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
 /** Whether commits of this folder may be on their way to a remote right now. A pull doesn't count. */
 export const isSending = (cwd: string): boolean =>
   [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))

@@ -1,6 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
-import { mergeChanges } from '@shared/merge-changes.ts'
+import { mergeChanges } from '@shared/merge-edited-records.ts'
 import { mayDeviceChange } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, shallowRef, toRaw, watch } from 'vue'
