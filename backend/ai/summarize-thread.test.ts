@@ -20,6 +20,7 @@ const view = (more: object) =>
 
 test.each([
   ['a command', { rawInput: '{"command":"ls"}' }, false],
+  ['a command that is only told as a title', {}, true],
   ['a command of two lines', { rawInput: 'ls\nrm -r src' }, true],
   [
     'an edit told whole',
@@ -31,12 +32,15 @@ test.each([
 ])('one line shows all of %s, or is marked as partial', (_, detail, isPartial) => {
   const permission = {
     requestId: 'p',
-    toolTitle: 'x',
+    toolTitle: 'rm -r src',
+    toolKind: 'execute',
+    toolContent: '[current working directory /home/zoe/shop]',
     detail: { rawInput: null, diffs: [], locations: [], ...detail },
     options: [],
   } as unknown as PendingPermission
   const [pending] = summarizeThread(view({ pendingPermissions: [permission] }), details).pending
   expect(pending!.detailPartial).toBe(isPartial)
+  expect(pending!.detailSummary).not.toContain('[current')
 })
 
 test("the summary has an answer's beginning, its end and its last tools", () => {

@@ -82,13 +82,14 @@ function commandOf(rawInput: string | null | undefined): string | null {
     return null
   }
 }
-function detailOf({ detail, toolContent }: PendingPermission): string {
+function detailOf({ detail, toolContent, toolKind, toolTitle }: PendingPermission): string {
   const { diffs = [], locations = [], rawInput } = detail ?? {}
   return (
     commandOf(rawInput) ||
     rawInput ||
     [...diffs, ...locations].map(({ path }) => path).join('\n') ||
-    toolContent ||
+    // Gemini CLI sends a command only as the title. Its content names the folder.
+    (toolKind === 'execute' ? toolTitle : toolContent) ||
     ''
   )
 }
@@ -100,8 +101,8 @@ function isWholeIn(line: string, { detail }: PendingPermission): boolean {
   const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
   const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
   const { diffs = [], rawInput } = detail ?? {}
-  // Without the raw input, the line contains only paths, and a short new text could match part of a file's name.
-  if (diffs.length && !rawInput) return false
+  // Without the raw input, the line has only paths or a title, which don't tell everything.
+  if (!rawInput) return false
   return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
 }
 function summarizePermission(permission: PendingPermission): PendingSummary {

@@ -131,9 +131,6 @@ export class TerminalSession {
   private endsLeftAtOnce = false
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
-  /** Resolves when the person has to answer a question before the program can start. */
-  whenAsked: Promise<void> = new Promise(() => {})
-  noteAsked = () => {}
   /** True if the person has refused the last start. Each view that opens would ask them again otherwise. */
   isRefused = false
   private lookingForCommand: NodeJS.Timeout | undefined
@@ -273,7 +270,6 @@ export class TerminalSession {
     if (this.kind === 'shell') this.health = 'starting'
     this.fault = null
     this.isRefused = false
-    this.whenAsked = new Promise(done => (this.noteAsked = done))
     const waiting = new AbortController()
     const { signal } = waiting
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
