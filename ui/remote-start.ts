@@ -39,8 +39,13 @@ export function startRemotely(start: () => App): void {
     }
   })
   const door = showDoor()
-  // After an update, the computer no longer has the parts of the old page that weren't loaded yet.
-  addEventListener('vite:preloadError', () => {
-    if (connection.health.status === 'ready') location.reload()
-  })
+  // After an update, the computer no longer has the parts of the old page that weren't loaded yet. But if the network is gone, the
+  // browser would show an error in place of a page that is loaded again.
+  addEventListener(
+    'vite:preloadError',
+    () =>
+      void fetch('/')
+        .then(() => location.reload())
+        .catch(() => {}),
+  )
 }
