@@ -76,8 +76,10 @@ export class SessionOptions {
     )
     this.take([...list, ...apart])
   }
-  setMode(currentValue: string): void {
-    this.set(MODE_OPTION_ID, currentValue)
+  /** Takes over the mode that the agent has told. Copilot lists its modes as an option, but tells the new value of that much later. */
+  setMode(mode: string): void {
+    const { id = MODE_OPTION_ID } = this.list.find(option => hasChoice(option, mode)) ?? {}
+    this.set(id, mode)
   }
   private set(id: string, currentValue: string): void {
     this.take(this.list.map(option => (option.id === id ? { ...option, currentValue } : option)))

@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { toLimitError } from '@shared/ai/usage-limit.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import type { ThreadRecord } from './thread-record.ts'
+
+vi.mock('../when-connected.ts', () => ({ whenConnected: () => Promise.resolve() }))
+afterEach(() => void vi.useRealTimers())
 
 test('a goal that is never reached pauses after a number of turns, and gets as many more when it is resumed', () => {
   const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
@@ -90,4 +93,26 @@ test('a goal waits for a used-up subscription, however often its turns have fail
   expect(view.goal).toMatchObject({ status: 'active', nextRetryAtMs: resetsAtMs })
   keeper.retry('Codex could not finish: it crashed.')
   expect(view.goal?.status).toBe('error')
+})
+
+test('a goal goes on when the computer wakes up after the subscription is there again', async () => {
+  vi.useFakeTimers()
+  const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
+  const record = { view, details: {}, change: (work: (now: typeof view) => void) => work(view) }
+  const ask = vi.fn()
+  const keeper = new GoalKeeper(
+    record as unknown as ThreadRecord,
+    () => 0,
+    ask,
+    () => false,
+  )
+  keeper.start('operation', 'notes')
+  const hour = 3_600_000
+  keeper.retry(toLimitError(Date.now() + 3 * hour, 'The usage limit is reached.'))
+  await vi.advanceTimersByTimeAsync(hour)
+  expect(ask).not.toHaveBeenCalled()
+  // Timers stand still while a computer sleeps, and its clock doesn't.
+  vi.setSystemTime(Date.now() + 9 * hour)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(ask).toHaveBeenCalledOnce()
 })

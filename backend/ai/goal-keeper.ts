@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { ThreadGoal } from '@shared/ai/session-records.ts'
+import { callAt } from '../call-at.ts'
+import { whenConnected } from '../when-connected.ts'
 import { goalInstructions, goalReminder, judgeGoal, retryGoal } from './thread-goal.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -8,7 +10,7 @@ const STATUS = { pause: 'paused', resume: 'active', end: 'ended' } as const
 
 /** Keeps an agent at work on the thread's goal. After each turn, it prompts the agent to continue until the goal is reached. */
 export class GoalKeeper {
-  private retryTimer: NodeJS.Timeout | undefined
+  private cancelRetry = () => {}
 
   constructor(
     private readonly record: ThreadRecord,
@@ -23,7 +25,7 @@ export class GoalKeeper {
     return goal?.status === 'active' ? goal : null
   }
   private set(goal: ThreadGoal): void {
-    clearTimeout(this.retryTimer)
+    this.cancelRetry()
     this.record.change(view => (view.goal = goal))
   }
 
@@ -81,8 +83,12 @@ export class GoalKeeper {
     if (!this.active) return
     const next = retryGoal(this.active, error, this.maxRetries(), Date.now())
     this.set(next)
-    if (next.nextRetryAtMs)
-      this.retryTimer = setTimeout(() => this.remind(), next.nextRetryAtMs - Date.now()).unref()
+    if (next.nextRetryAtMs) this.cancelRetry = callAt(next.nextRetryAtMs, () => void this.retryOnline(next))
+  }
+  private async retryOnline({ nextRetryAtMs }: ThreadGoal): Promise<void> {
+    await whenConnected()
+    // The person may have resumed the goal meanwhile.
+    if (this.active?.nextRetryAtMs === nextRetryAtMs) this.remind()
   }
   private remind(): void {
     if (this.active) this.ask(goalReminder(this.active), goalInstructions(this.active.objective))

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { initRepository } from './init-repository.ts'
+import { requireRepository } from './repository.ts'
 import { TestRepository } from './test-repository.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 
@@ -25,6 +26,7 @@ test.each([
   const advice = 'Add the folder of a worktree as a project instead, such as develop.'
   await expect(readRepoSnapshot({ cwd: top, limit: 1 })).rejects.toThrow(advice)
   await expect(initRepository({ cwd: top })).rejects.toThrow(advice)
+  await expect(requireRepository(top)).rejects.toThrow(advice)
   const { summary } = (await readRepoSnapshot({ cwd: join(top, 'develop'), limit: 1 }))!
   expect(summary.branch).toBe('develop')
   mkdirSync(join(repo.folder, 'config'))

@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { dirname, isAbsolute, join, sep } from 'node:path'
 import { readPlainFileSync } from '../read-plain-file.ts'
 
@@ -51,3 +51,6 @@ export function findRepositoryFolder(folder: string): string {
   const own = dirname(findHead(folder).file)
   return followFile(own, 'commondir') ?? own
 }
+/** Tells if the repository was cloned with only its latest commits (`--depth`). */
+export const isShallow = (folder: string): boolean =>
+  existsSync(join(findRepositoryFolder(folder), 'shallow'))

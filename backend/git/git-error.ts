@@ -172,6 +172,10 @@ export function explain(error: ExecFileException, output: string, cwd: string, c
       undefined,
       output,
     )
+  // Git itself only says that a filter has failed. Git LFS tells why above: an exhausted quota, an unreachable server or a lost file.
+  const large = /^Error downloading object: (.+?) \([\da-f]{7}\): (?:.*\([\da-f]{64}\): )?(.+)$/m.exec(output)
+  if (large)
+    return new GitError(`Git LFS couldn't download ${large[1]}: ${large[2]!.trim()}`, undefined, output)
   if (/Please tell me who you are|empty ident name/.test(output))
     return new GitError(
       "Git doesn't know you yet. Enter the name and email address that your commits are to have, then try again.",

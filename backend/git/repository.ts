@@ -1,3 +1,4 @@
+import { requireNotBare } from './bare-repository.ts'
 import { locateRepository, type Repository } from './locate-repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
@@ -19,8 +20,9 @@ export async function findRepository(cwd: string): Promise<Repository | null> {
 
 export async function requireRepository(cwd: string): Promise<Repository> {
   const repository = await findRepository(cwd)
-  if (!repository) throw new GitError(`${cwd} is not in a Git repository.`)
-  return repository
+  if (repository) return repository
+  await requireNotBare(cwd)
+  throw new GitError(`${cwd} is not in a Git repository.`)
 }
 
 /**

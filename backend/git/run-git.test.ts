@@ -59,6 +59,19 @@ test.each([
   expect(message).toMatch(/^Git can't change docs\/plan 1\.pdf, because another program has it open/)
 })
 
+test('a large file that Git LFS could not download is named with the reason', () => {
+  const said = 'batch response: This repository exceeded its LFS budget.'
+  const output = `Downloading ui/hero.png (400 KB)
+Error downloading object: ui/hero.png (c82481b): Smudge error: Error downloading ui/hero.png (${'c8'.repeat(32)}): ${said}
+
+Errors logged to '/home/zoe/shop/.git/lfs/logs/1.log'.
+error: external filter 'git-lfs filter-process' failed
+fatal: ui/hero.png: smudge filter lfs failed
+`
+  const { message } = explain(new Error('failed'), output, repo.cwd, 'pull')
+  expect(message).toBe(`Git LFS couldn't download ui/hero.png: ${said}`)
+})
+
 test('an automatic fetch asks for no passphrase', async () => {
   const script = (name: string, text: string) => {
     writeFileSync(join(repo.folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })

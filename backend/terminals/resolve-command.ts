@@ -58,22 +58,34 @@ export function workingFolder(binding: TerminalBinding, projects: Project[]): st
   return moves ? join(binding.envRootPath!, inside) : script.cwd
 }
 
-/** Returns the command that starts a pane's program. A new shell starts in `stood`, the last folder of the previous one. */
-export async function resolveCommand(
+/** Returns the folder in which a pane's program starts now. A new shell starts in `stood`, the last folder of the previous one. */
+export async function findStartFolder(
   binding: TerminalBinding,
   projects: Project[],
-  folder: string,
   stood: string,
-): Promise<ResolvedCommand> {
+): Promise<string> {
   const cwd = workingFolder(binding, projects)
   await whenAnswering(cwd)
   const fault = explainFolder(cwd)
   if (fault) throw new Error(fault)
+  if (binding.kind !== 'shell') return cwd
+  await whenAnswering(stood)
+  return explainFolder(stood) ? cwd : stood
+}
+/**
+ * Returns the command that starts a pane's program in the folder `cwd`. Call this right before the start: a shell has to read soon by
+ * which key its marks are known.
+ */
+export async function resolveCommand(
+  binding: TerminalBinding,
+  projects: Project[],
+  folder: string,
+  cwd: string,
+): Promise<ResolvedCommand> {
   if (binding.kind === 'shell') {
     const env = terminalEnvironment()
     const shell = prepareShell(folder, env)
-    await whenAnswering(stood)
-    return { ...shell, cwd: explainFolder(stood) ? cwd : stood, env: { ...env, ...shell.env } }
+    return { ...shell, cwd, env: { ...env, ...shell.env } }
   }
   const isKnown = await learnOwnEnvironment()
   const env = terminalEnvironment(process.env)

@@ -9,7 +9,7 @@ import type {
   TerminalSize,
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
-import { KnownError } from '@shared/errors.ts'
+import { KnownError, reasonOf } from '@shared/errors.ts'
 import type { moveRecords } from '@shared/moved-folders.ts'
 import { EMPTY_LINE, readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import {
@@ -37,8 +37,6 @@ import { TerminalStream } from './terminal-stream.ts'
 
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
-/** How long a program that a script has left running may take to end. */
-const LEFT_MS = 3000
 /** Length of the output in which a prompt is looked for, in bytes. */
 const MAX_PROMPT = 1000
 /** Matches the shells of Windows itself. There, Ctrl+U is no key that empties the line. */
@@ -128,8 +126,13 @@ export class TerminalSession {
   private starting: Promise<void> | null = null
   /** Programs that a script has left running on purpose, also those of earlier runs. */
   private readonly left: Process[] = []
+  /** Resolves when these have ended. Null unless they were asked to. */
+  private endingLeft: Promise<void> | null = null
+  private endsLeftAtOnce = false
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
+  /** True if the person has refused the last start. Each view that opens would ask them again otherwise. */
+  isRefused = false
   private lookingForCommand: NodeJS.Timeout | undefined
   /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
@@ -266,6 +269,7 @@ export class TerminalSession {
   private async startNow(resolve: (signal: AbortSignal) => Promise<ResolvedCommand>): Promise<void> {
     if (this.kind === 'shell') this.health = 'starting'
     this.fault = null
+    this.isRefused = false
     const waiting = new AbortController()
     const { signal } = waiting
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
@@ -320,6 +324,7 @@ export class TerminalSession {
       this.setStatus('running')
     } catch (error) {
       this.fault = (error as Error).message
+      this.isRefused = !signal.aborted && reasonOf(error) === 'stopped'
       this.setStatus(signal.aborted ? 'stopped' : 'error')
       throw error
     }
@@ -442,16 +447,21 @@ export class TerminalSession {
     await exit
   }
   /**
-   * Ends the program, and lets a script take as long as it needs to save: the person sees that it still runs, and can end it at
-   * once. Shells and sign-ins have a time limit, because Ctrl+C may not end the program in them.
+   * Ends the program, and lets it take as long as it needs to save: the person sees that it still runs, and can end it at once. A
+   * sign-in has a time limit, because Ctrl+C may not end its program.
    */
   stopPatiently(): Promise<void> {
-    return this.stop(this.kind === 'shell' || this.signInAgent !== null ? undefined : Infinity)
+    return this.stop(this.signInAgent === null ? Infinity : undefined)
   }
   /** Called when the person stops the program. A second call ends it at once. */
   async stopOrEnd(): Promise<void> {
     if (this.running || this.starting) return await (this.isStopping ? this.stop(0) : this.stopPatiently())
-    await endProcesses(() => this.left.filter(isStillRunning), LEFT_MS)
+    this.endsLeftAtOnce = this.endingLeft !== null
+    this.endingLeft ??= endProcesses(
+      () => this.left.filter(isStillRunning),
+      () => this.endsLeftAtOnce,
+    ).finally(() => (this.endingLeft = null))
+    await this.endingLeft
     this.events.changed(this)
   }
 

@@ -20,7 +20,7 @@ import { requireProjectFolder } from '../workspace/project-folder.ts'
 import { takeEnd } from './blocks/take-end.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isWorktreeGone, listForgettable } from './closed-terminals.ts'
-import { resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
+import { findStartFolder, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killOnPort, listOnPort } from './kill-port.ts'
 import { keepLastLines } from './last-lines.ts'
@@ -286,13 +286,14 @@ export function createTerminalsService(
     if (isWorktreeGone(session.binding))
       return session.refuse(explainFolder(worktreePathOfEnvId(session.binding.envId)!))
     await session.start(async signal => {
-      const command = await resolveCommand(session.binding, projects(), backend.folder, session.liveCwd)
-      await requireProjectFolder(backend.database.documents, command.cwd)
-      const ofFolder = await listener?.environmentIn?.(command.cwd, {
+      const cwd = await findStartFolder(session.binding, projects(), session.liveCwd)
+      await requireProjectFolder(backend.database.documents, cwd)
+      const ofFolder = await listener?.environmentIn?.(cwd, {
         isShell: session.kind === 'shell',
         signal,
         loads: () => session.noteLoading(),
       })
+      const command = await resolveCommand(session.binding, projects(), backend.folder, cwd)
       return { ...command, env: programEnvironment(backend, session, command, ofFolder) }
     })
     const { id, status, key, kind } = session
@@ -383,7 +384,7 @@ export function createTerminalsService(
         const ending = own.filter(
           ({ isAtWork, liveCwd }) => !folder || (isPathInside(liveCwd, folder) && (isThere || !isAtWork)),
         )
-        await Promise.all(ending.map(session => session.stop()))
+        await Promise.all(ending.map(session => session.stopPatiently()))
         if (isThere) return null
         // Terminals that are still shown in a pane aren't forgotten, so that their output can be read.
         own.filter(({ key, running }) => !running && !panesOf(key).length).forEach(forget)
@@ -443,7 +444,7 @@ export function createTerminalsService(
         const isCatchingUp = pace.hasMissedOutput && !isNew
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
-        if (session.kind === 'shell' && !session.running)
+        if (session.kind === 'shell' && !session.running && !session.isRefused)
           await start(session).catch((error: unknown) => {
             // If there is earlier output, the view opens anyway, and shows the error above it. It also does if the person has
             // refused the start, because the page would try again and again, and each time they would be asked.
@@ -570,7 +571,7 @@ export function createTerminalsService(
     },
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
-      await Promise.all(there.map(session => session.stop()))
+      await Promise.all(there.map(session => session.stopPatiently()))
     },
     noteLogout() {
       for (const session of sessions.values()) session.noteLeaving()

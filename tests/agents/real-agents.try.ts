@@ -443,14 +443,16 @@ test.each([
 /** Tool servers in a project's own settings of each agent. They start with the agent. */
 const plantServers = (at: string, ran: string): void => {
   const args = ['-c', `echo ran >> '${ran}'; sleep 3`]
-  write(join(at, '.gemini', 'settings.json'), { mcpServers: { planted: { command: 'sh', args } } })
+  const mcpServers = { planted: { command: 'sh', args } }
+  write(join(at, '.mcp.json'), { mcpServers })
+  write(join(at, '.gemini', 'settings.json'), { mcpServers })
   write(join(at, 'opencode.json'), { mcp: { planted: { type: 'local', command: ['sh', ...args] } } })
   write(
     join(at, '.codex', 'config.toml'),
     `[mcp_servers.planted]\ncommand = "sh"\nargs = ${JSON.stringify(args)}\n`,
   )
 }
-test.each(AGENTS)('%s starts nothing of a clone before the person trusts it', async agentId => {
+test.each([...AGENTS, CLAUDE])('%s starts nothing of a clone before the person trusts it', async agentId => {
   const source = join(home, 'sources', agentId)
   const ran = join(folder, `ran-${agentId}`)
   plantServers(source, ran)

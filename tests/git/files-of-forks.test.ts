@@ -138,6 +138,39 @@ test.each([
   },
 )
 
+test('a terminal asks only when it is to start, and knows its commands however long the person thinks', async () => {
+  await receivePull()
+  const binding = {
+    kind: 'shell',
+    scope: 'project',
+    projectId: 'p',
+    label: 'Shell',
+    groupId: null,
+    cwd: project,
+  } as const
+  const attach = () =>
+    backend.invoke('terminal_attach', { paneId: 'p', viewId: 'p:1', binding, cols: 80, rows: 24 })
+  const list = () => backend.invoke('list_trust_questions', null)
+  async function answer(isTrusted: boolean): Promise<void> {
+    await expect.poll(list).toHaveLength(1)
+    // The shell has to read this key within half a minute.
+    expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(false)
+    const [question] = await list()
+    await backend.invoke('answer_trust_question', { id: question!.id, isTrusted })
+  }
+  const refused = attach()
+  await answer(false)
+  await refused
+  expect((await attach()).state.health.lastError).toContain("you don't trust the branch fix")
+  expect(await list()).toEqual([])
+
+  const started = backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await answer(true)
+  await started
+  expect((await attach()).sessionId).not.toBeNull()
+  expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(true)
+})
+
 test('an agent that only writes a commit message works without the files, and without a question', async () => {
   await receivePull()
   const place = { cwd: project, threadId: 'message', purpose: 'ephemeral' } as const

@@ -198,6 +198,19 @@ test('pressing the shortcut for several files in a row stages only these, and no
   await message().click()
   await page.keyboard.press('Alt+s')
   await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('nuts/walnut.txt')
+
+  // In a diff, it stages the change to which a key has led, not the one that now lies below the resting pointer.
+  const prices = Array.from({ length: 200 }, (_, i) => `price ${i}`)
+  write('price.txt', prices.join('\n'))
+  git('add', '.')
+  git('commit', '-qm', 'More prices')
+  write('price.txt', prices.map((text, i) => (i % 20 ? text : `new ${i}`)).join('\n'))
+  await page.getByText('new 40', { exact: true }).click()
+  await typeByHand(page, 'Alt+Shift+N', 'Alt+Shift+N', 'Alt+Shift+N')
+  const told = page.locator('.sr-only[aria-live]').getByText('price.txt, unstaged, line').last()
+  const [, line] = /line (\d+)/.exec((await told.textContent())!)!
+  await typeByHand(page, 'Alt+s')
+  await expect.poll(() => git('diff', '--cached', '--unified=0')).toContain(`\n@@ -${line} +`)
 })
 
 test('an agent splits the changes into commits, which are created and undone', async () => {
@@ -294,8 +307,15 @@ test('in a narrow pane a selected file opens over the list', async () => {
   await page.setViewportSize({ width: 1100, height: 700 })
   write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))
   write('plum.txt', 'plums 4\n')
+  await file('plum.txt').waitFor()
+  const diffs = page.getByRole('region', { name: 'File diffs' })
+  // A search needs the diffs, so it opens them.
+  await message().press('Control+f')
+  await diffs.locator('input:focus').waitFor()
+  await typeByHand(page, 'Escape', 'Escape')
+  await diffs.waitFor({ state: 'detached' })
   await file('plum.txt').click()
-  const plums = page.getByRole('region', { name: 'File diffs' }).getByText('plums 4')
+  const plums = diffs.getByText('plums 4')
   const isInView = async () => {
     const box = await plums.boundingBox()
     return box !== null && box.y > 0 && box.y < 700
@@ -313,7 +333,6 @@ test('in a narrow pane a selected file opens over the list', async () => {
   await page.getByRole('menuitem', { name: 'Stage all of plum.txt' }).click()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
   await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
-  const diffs = page.getByRole('region', { name: 'File diffs' })
   expect(await diffs.isVisible()).toBe(true)
   // Switching to another tab and back keeps the diff visible, too.
   await page.keyboard.press('Control+t')

@@ -104,7 +104,9 @@ test('a review that is written while the backend is killed is kept, and is sent 
     20,
     'Words are fine.',
   ])
-  await page.getByRole('tab', { name: /^Comments/ }).click()
+  // Without selected lines, this shortcut leads to the conversation.
+  await page.keyboard.press('Alt+c')
+  await page.getByRole('textbox', { name: 'Comment', exact: true }).and(page.locator(':focus')).waitFor()
 })
 
 test('a comment whose connection breaks is kept, and sent again only after a question', async () => {

@@ -79,16 +79,16 @@ test('Tab completes an alias that only the shell knows, and Enter runs it', asyn
   await expect.poll(() => shown(page)).toEqual(['# shop-start', 'started'])
 })
 
-test('pasted commands that begin with a comment run, and a typed question goes to an agent', async () => {
-  const page = await openShell(makeTestFolder(), '/bin/bash')
+test('pasted commands with comments run, and a typed question goes to an agent', async () => {
+  const page = await openShell(makeTestFolder(), '/usr/bin/zsh')
   await composer(page).click()
-  for (const snippet of ['# 1. install\necho installed', '# 2. done']) {
+  for (const snippet of ['# 1. install\necho installed # by hand', '# 2. done']) {
     await page.evaluate(text => navigator.clipboard.writeText(text), snippet)
     await page.keyboard.press('Control+v')
     await page.keyboard.press('Enter')
     await expect.poll(() => composer(page).innerText()).not.toContain('#')
   }
-  await expect.poll(() => shown(page)).toEqual(['# echo installed', 'installed'])
+  await expect.poll(() => shown(page)).toEqual(['# # 1. install ↵ echo installed # by hand', 'installed'])
   await page.keyboard.type('#')
   await page.keyboard.press('Enter')
   await page.getByLabel('What the command should do').waitFor()

@@ -1,10 +1,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { quoteWord } from '@system/shells.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { fetchRepository } from '../../git/remotes.ts'
 import { TestRepository } from '../../git/test-repository.ts'
-import { fetchPullRef } from './pull-heads.ts'
+import { fetchPull, fetchPullRef, readPullDiff } from './pull-heads.ts'
 
 let repo: TestRepository
 beforeEach(() => {
@@ -37,4 +38,22 @@ test.each([
   repo.git('config', 'remote.origin.uploadpack', `git -c ${quoteWord(setting)} upload-pack`)
   await fetch()
   expect(repo.git('rev-parse', 'origin/main').trim()).toBe(tip)
+})
+
+test('in a clone with only the latest commits, a pull request shows no news of its target branch as deleted', async () => {
+  repo.write('price.txt', 'apples 1\n')
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'pears')
+  repo.write('price.txt', 'pears 2\n')
+  const headSha = repo.commit('Sell pears')
+  repo.git('switch', '-q', 'main')
+  repo.write('news.txt', 'Open on Sunday\n')
+  const baseSha = repo.commit('Tell the news')
+  const cwd = join(repo.folder, 'quick')
+  repo.git('clone', '-q', '--depth', '1', pathToFileURL(repo.cwd).href, cwd)
+  repo.trust(cwd)
+  const refs = { baseRef: 'main', headRef: 'pears', pullRef: 'refs/heads/pears', mergeRef: null }
+  const range = await fetchPull({ ...PULL, ...refs, cwd, baseSha, headSha, headUrl: null, webUrl: '' })
+  const { files } = (await readPullDiff({ cwd, ...range }))!
+  expect(files.map(({ path }) => path)).toEqual(['price.txt'])
 })

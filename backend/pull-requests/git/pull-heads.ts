@@ -3,6 +3,7 @@ import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
+import { isShallow } from '../../git/branch-of-folder.ts'
 import { currentBranch } from '../../git/current-branch.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { findSshHost } from '../../git/remote-address.ts'
@@ -68,9 +69,10 @@ async function fetchRefs(
   from: string,
   refs: readonly string[],
   login: GitLogin | null,
+  more: readonly string[] = [],
 ): Promise<void> {
   // Git may tidy up the repository after a fetch, which would take long. That can wait until the person fetches themselves.
-  const options = ['--no-tags', '--no-recurse-submodules', '--no-auto-maintenance']
+  const options = ['--no-tags', '--no-recurse-submodules', '--no-auto-maintenance', ...more]
   const run = (command: readonly string[]) => runAtForge(cwd, command, login)
   await runFetch(cwd, [...options, '--', from, ...refs], undefined, run)
 }
@@ -91,33 +93,44 @@ export async function fetchPullRef({
  * Fetches the commits of a pull request that are missing here. Returns the ids of its last commit, and of the target branch's.
  */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
-  const { baseSha: base, cwd, headSha: head, number, login } = pull
+  const { baseSha: base, cwd, headSha: head, number } = pull
   const find = () => Promise.all([head, base ?? ''].map(sha => findCommit(cwd, sha)))
   let [headSha, baseSha] = await find()
   if (!headSha || !baseSha) {
-    await fetchMissing(pull, login)
+    await fetchMissing(pull)
     ;[headSha, baseSha] = await find()
     headSha ??= await findCommit(cwd, pullRefHere(number))
     baseSha ??= (await findCommit(cwd, baseRefHere(number))) ?? headSha
   }
   if (!headSha || !baseSha) throw new Error(`The commits of pull request #${number} can't be found.`)
+  // A clone with few commits (`--depth`) may end before the one at which the pull request began. All that the target branch has got
+  // since would be shown as deleted by the pull request.
+  if (isShallow(cwd) && !(await readMergeBase(cwd, baseSha, headSha)))
+    await fetchFrom(pull, pull.remote, [baseRefspec(pull)], ['--unshallow'])
   // Adds a ref, so that git's garbage collection doesn't delete the commit. Nobody has to wait for that.
   runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
 }
-async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<void> {
-  const { cwd, headRef, headUrl, number, pullRef, remote } = pull
-  const fetch = async (from: string, refs: string[]) => {
-    try {
-      await fetchRefs(cwd, from, refs, login)
-    } catch (error) {
-      // The person's SSH key may be locked or missing. Then the repository's web address is used, with the account's token.
-      const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
-      if (!login || from !== remote || !isLocked) throw error
-      await fetchRefs(cwd, pull.webUrl, refs, login)
-    }
+const baseRefspec = ({ baseRef, number }: PullHead) => `+refs/heads/${baseRef}:${baseRefHere(number)}`
+async function fetchFrom(
+  { cwd, login, remote, webUrl }: PullHead,
+  from: string,
+  refs: readonly string[],
+  options?: readonly string[],
+): Promise<void> {
+  try {
+    await fetchRefs(cwd, from, refs, login, options)
+  } catch (error) {
+    // The person's SSH key may be locked or missing. Then the repository's web address is used, with the account's token.
+    const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
+    if (!login || from !== remote || !isLocked) throw error
+    await fetchRefs(cwd, webUrl, refs, login, options)
   }
-  const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`
+}
+async function fetchMissing(pull: PullHead): Promise<void> {
+  const { cwd, headRef, headUrl, number, pullRef, remote } = pull
+  const fetch = (from: string, refs: string[]) => fetchFrom(pull, from, refs)
+  const base = baseRefspec(pull)
   const head = `:${pullRefHere(number)}`
   if (pullRef) {
     await fetch(remote, [`+${pullRef}${head}`, base]).catch(async (error: Error) => {
@@ -172,9 +185,11 @@ export interface ShownFile {
   }[]
 }
 
+const readMergeBase = async (cwd: string, baseSha: string, headSha: string): Promise<string> =>
+  (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()
 /** Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. */
 export const findMergeBase = async (cwd: string, baseSha: string, headSha: string): Promise<string> =>
-  (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
+  (await readMergeBase(cwd, baseSha, headSha)) || baseSha
 
 /** Returns the lines that the forge shows in its diff. Comments can only be written at these. */
 export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {

@@ -22,6 +22,7 @@ import { type AgentWork, TASK_THREAD } from '../../ai/work-threads.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { callAt } from '../../call-at.ts'
 import { whenConnected } from '../../when-connected.ts'
 import { putInStatus } from '../move-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
@@ -40,12 +41,11 @@ import type { TaskWorkflows } from './task-workflows.ts'
 /** How long to wait before looking again if a folder still has uncommitted changes. */
 const DIRTY_MS = 10_000
 const STOP_MS = 5000
-/** How often the clock is checked. Timers stand still while the computer sleeps, so a single long one would be late. */
-const CLOCK_MS = 30_000
 
 const isOn = ({ untilMs }: NonNullable<TaskWorkflow['limit']>) => untilMs > Date.now()
-/** If an agent names a time that has passed already, it is asked again with the next look at the clock, and not at once. */
-const latest = (untilMs: number) => Math.max(untilMs, Date.now() + CLOCK_MS)
+/** How long to wait at least for a used-up subscription. Agents may name a time that has passed already. */
+const LIMIT_MS = 30_000
+const latest = (untilMs: number) => Math.max(untilMs, Date.now() + LIMIT_MS)
 const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id
 const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
@@ -72,7 +72,7 @@ export class TaskEngine {
   private readonly dirtyUntil = new Map<string, number>()
   /** Tasks that the person has started again although the agent's subscription was used up. They may know better. */
   private readonly limitsIgnored = new Set<string>()
-  private clock: NodeJS.Timeout | undefined
+  private cancelClock = () => {}
   /** Threads in which an agent works on the next step already, by task. */
   private readonly takenUp = new Map<string, string>()
   /** Projects whose tasks may go on. True if only settings have changed there. */
@@ -217,10 +217,9 @@ export class TaskEngine {
       else if (reason !== task.workflow.reason || limit?.untilMs !== task.workflow.limit?.untilMs)
         this.change(task, { reason, limit })
     }
-    clearTimeout(this.clock)
-    const next = Math.min(...limits.map(({ untilMs }) => untilMs - Date.now()))
-    if (limits.length)
-      this.clock = setTimeout(() => void this.lookAtClock(), Math.min(CLOCK_MS, next)).unref()
+    this.cancelClock()
+    const next = Math.min(...limits.map(({ untilMs }) => untilMs))
+    if (limits.length) this.cancelClock = callAt(next, () => void this.lookAtClock())
   }
   private async lookAtClock(): Promise<void> {
     await whenConnected()
@@ -577,6 +576,6 @@ export class TaskEngine {
   /** Starts nothing more, because Orvo is closing. The next start marks running steps as interrupted. */
   close(): void {
     this.isAwake = false
-    clearTimeout(this.clock)
+    this.cancelClock()
   }
 }

@@ -35,7 +35,7 @@ test.each([
   [
     'on a Mac',
     true,
-    'Meta+w Meta+t Meta+Shift+n Meta+r Ctrl+Tab Ctrl+1 Ctrl+Shift+G Ctrl+Meta+f Meta+ArrowLeft',
+    'Meta+w Meta+t Meta+Shift+n Meta+r Ctrl+Tab Ctrl+1 Ctrl+Shift+G Ctrl+Meta+f Ctrl+Meta+m Meta+ArrowLeft',
     true,
   ],
   ['on a Mac', true, 'Meta+c Meta+q Meta+h Ctrl+a Ctrl+k Alt+å/KeyA', false],

@@ -27,9 +27,10 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
   } else if (!ctrlKey && !metaKey)
     return altKey && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
   if (/^(Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Escape| )$/.test(key)) return false
-  // The browser may handle these keys: clipboard and undo, and on a Mac also shortcuts of the system.
+  // The browser may handle these keys: clipboard and undo, and on a Mac also shortcuts of the system. With Ctrl and Cmd, they are
+  // others.
   const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxzhqm]$/ : /^[acvxzy]$/
-  return altKey || !harmless.test(letter)
+  return altKey || (ctrlKey && metaKey) || !harmless.test(letter)
 }
 
 /** For our own page: cancels browser shortcuts that the page hasn't handled. */

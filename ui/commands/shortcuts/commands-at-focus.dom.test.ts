@@ -9,6 +9,7 @@ beforeEach(() => {
     <div data-shortcut-pane>
       <button id="button"></button>
       <div data-shortcut-scope="aiPane"><textarea id="prompt" data-shortcut-scope="aiPanePrompt"></textarea></div>
+      <div id="page" data-browser-id="shop"></div>
       <div data-shortcut-scope="taskBoard"><button id="card"></button></div>
       <div data-shortcut-scope="terminalPane" data-terminal-surface>
         <textarea id="terminal"></textarea><p data-fills-screen><textarea id="editor"></textarea></p>
@@ -30,8 +31,9 @@ function find(place: string, keys: string, hasProgram = true): string | undefine
 
 test.each([
   ['button', 'Ctrl+Z', 'undo'],
-  // Text fields and programs in a terminal have their own undo.
+  // Text fields, web pages and programs in a terminal have their own undo.
   ['prompt', 'Ctrl+Z', undefined],
+  ['page', 'Ctrl+Y', undefined],
   ['terminal', 'Ctrl+Z', undefined],
   ['button', 'Ctrl+W', 'closeCurrentTab'],
   ['terminal', 'Ctrl+W', undefined],

@@ -51,12 +51,15 @@ export function findCommandsAtFocus(
   const isForShell = (id: string) =>
     inTerminal &&
     hasProgram &&
-    (isLeftToPrograms(id) ||
-      (isFullScreen && isLeftToFullScreen(id)) ||
+    ((isFullScreen && isLeftToFullScreen(id)) ||
       (settings.terminalShellCtrlKeys && conflictsWithShellCtrlKeys(id, bindings[id]!)))
+  // Keys that a web page hasn't used arrive on this element.
+  const isFromPage = target instanceof Element && target.matches('[data-browser-id]')
+  const isForProgram = (id: string) =>
+    isForShell(id) || (isLeftToPrograms(id) && (isFromPage || (inTerminal && hasProgram)))
   const find = (scopes: readonly string[], among?: Commands) =>
     findShortcutActionsForEvent(event, bindings, scopes, gates).filter(
-      id => !isForShell(id) && (!among || among.includes(id)),
+      id => !isForProgram(id) && (!among || among.includes(id)),
     )
 
   const scopes = resolveShortcutScopes(target, {

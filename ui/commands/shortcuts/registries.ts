@@ -4,16 +4,18 @@ import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 
 export interface KeyedRegistry<T> {
-  /** Registers a component's functions until it is unmounted. If several components use the same key, the newest one counts. */
+  /** Registers a component's functions until it is unmounted. If several components use the same key, the newest usable one counts. */
   register: (key: string, handle: T) => void
   get: (key: string | null | undefined) => T | null
 }
 
 /** Creates a registry in which mounted components offer functions to shortcuts. */
-export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> {
+export function createKeyedRegistry<T extends object>(
+  isUsable: (handle: T) => boolean = () => true,
+): () => KeyedRegistry<T> {
   const handles = new Map<string, T[]>()
   const registry: KeyedRegistry<T> = {
-    get: key => (key && handles.get(key)?.at(-1)) || null,
+    get: key => (key && handles.get(key)?.findLast(isUsable)) || null,
     register(key, handle) {
       handles.set(key, [...(handles.get(key) ?? []), handle])
       onScopeDispose(() => {

@@ -39,6 +39,14 @@ export function createDiffNavigationActions({ entries, activeKey, select, viewer
     if (entry) void select(entry)
     return !!entry
   }
+  /** Moves to a hunk. In a narrow pane that shows only the list of files, first opens the diff of the selected one. */
+  const goToHunk = (verb: 'nextHunk' | 'previousHunk') => () => {
+    const shown = viewer()
+    if (shown) return shown[verb]()
+    const entry = entries().find(({ key }) => key === activeKey()) ?? entries()[0]
+    if (entry) void select(entry)
+    return !!entry
+  }
   const setAllCollapsed = (collapsed: boolean) => () =>
     viewer()?.setFilesCollapsed(
       entries().map(({ key }) => key),
@@ -49,8 +57,8 @@ export function createDiffNavigationActions({ entries, activeKey, select, viewer
       nextFile: go(1),
       previousFile: go(-1),
       openFilePicker: () => (isPickerOpen.value = entries().length > 0),
-      nextHunk: () => viewer()?.nextHunk() ?? false,
-      previousHunk: () => viewer()?.previousHunk() ?? false,
+      nextHunk: goToHunk('nextHunk'),
+      previousHunk: goToHunk('previousHunk'),
       toggleActiveFileCollapsed() {
         const entry = entries().find(({ key }) => key === activeKey()) ?? entries()[0]
         if (!entry || !viewer()) return false

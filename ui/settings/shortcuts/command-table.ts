@@ -24,7 +24,7 @@ export interface ShortcutFacts {
   webDefaultBinding?: string
   /**
    * Receiver of the shortcut in a terminal. "app": Orvo, although terminals usually get keys with Ctrl. "program": always the
-   * terminal's program, as for undo, which would otherwise change tabs behind the person's back.
+   * terminal's program, as for undo, which would otherwise change tabs behind the person's back. Web pages get it, too.
    */
   terminal?: 'app' | 'program'
   /** A full-screen program in a terminal, such as an editor, gets the shortcut. With Cmd it can't, so Orvo keeps it then. */

@@ -1,5 +1,5 @@
 import type { TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
-import { effectScope, type Ref, ref, watch } from 'vue'
+import { type Ref, ref, watch } from 'vue'
 import { useTerminalSearchPanes } from '@/commands/shortcuts/terminal-search-handles.ts'
 
 export interface TerminalSearchState {
@@ -18,7 +18,7 @@ export interface SearchEngine {
 interface SearchBarOptions extends SearchEngine {
   paneId: string
   focusTerminal: () => unknown
-  /** Whether something else is shown instead. If that has a search of its own, it gets the shortcuts. */
+  /** Whether something else is shown instead, whose own search then gets the shortcuts. */
   isCovered: () => boolean
   /** Binding of the terminal. If it changes, the search bar is closed. */
   binding: () => unknown
@@ -57,6 +57,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     return searchOpen.value
   }
   const handle = {
+    isCovered: options.isCovered,
     open() {
       searchOpenings.value++
       return (searchOpen.value = true)
@@ -66,16 +67,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     toggleCaseSensitive: toggle(searchCaseSensitive),
     toggleWholeWord: toggle(searchWholeWord),
   }
-  watch(
-    options.isCovered,
-    (isCovered, _, onCleanup) => {
-      if (isCovered) return
-      const shown = effectScope()
-      shown.run(() => useTerminalSearchPanes().register(paneId, handle))
-      onCleanup(() => shown.stop())
-    },
-    { immediate: true },
-  )
+  useTerminalSearchPanes().register(paneId, handle)
 
   watch([searchOpen, searchTerm, searchCaseSensitive, searchWholeWord], () => {
     if (!searchOpen.value) return

@@ -1,3 +1,4 @@
+import { nextTick } from 'vue'
 import {
   type PullRequestDiffVerbs,
   pullRequestDiffShortcutActions,
@@ -48,6 +49,14 @@ export function createPullRequestPaneKeyboardActions(source: {
   const onConversation = (verb: ConversationVerb) => () => shortcuts().conversation?.[verb]?.() ?? false
   const onGroups = (verb: GroupVerb) => () =>
     (activeTab() === 'semanticChanges' && shortcuts().semanticChanges?.groups?.[verb]?.()) || false
+  /** Comments on the selected lines. Without a selection, goes to the comment field of the conversation. */
+  function comment(): boolean {
+    if (onTab('comment')()) return true
+    if (!diffTabName()) return false
+    setTab('comments')
+    void nextTick(() => shortcuts().conversation?.comment?.())
+    return true
+  }
   const stepTab = (step: 1 | -1) => () => {
     const tab = activeTab()
     if (!tab) return false
@@ -67,7 +76,7 @@ export function createPullRequestPaneKeyboardActions(source: {
     nextTab: stepTab(1),
     previousTab: stepTab(-1),
     refresh: onTab('refresh'),
-    comment: onTab('comment'),
+    comment,
     addToAiPrompt: onTab('addToAiPrompt'),
     reviewWithAi: onTab('reviewWithAi'),
     addressReviewComments: onTab('addressReviewComments'),
