@@ -24,7 +24,7 @@ import { GIT_PROCESS, gitClient } from './git/git-client.ts'
 import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
 import { createTrustQuestions } from './git/trust-questions.ts'
-import { askAboutFilesBy, findUntrusted, requireTrustedFiles, type TrustInFiles } from './git/trust.ts'
+import { askAboutFilesBy, requireTrustedFiles, type TrustInFiles } from './git/trust.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
 import { pullTasks } from './pull-requests/git/pull-tasks.ts'
@@ -55,9 +55,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   /** Returns the variables of a folder for scripts. Shells find them themselves. */
   async function environmentIn(
     cwd: string,
-    { asks, isShell, loads, signal }: EnvironmentUse,
+    { isShell, loads, signal }: EnvironmentUse,
   ): Promise<NodeJS.ProcessEnv> {
-    if (asks && (await findUntrusted(cwd))) asks()
     await requireTrustedFiles(cwd)
     loads?.()
     return { ...(!isShell && (await environmentOf(cwd, signal))), ...(await sharedTargetIn(cwd)) }

@@ -1,4 +1,5 @@
 import type { CommandResult } from '@shared/contract/index.ts'
+import { withoutEmphasis } from '@shared/markdown-emphasis.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 
@@ -35,9 +36,8 @@ export function prepareTitle(
 export function normalizeTitle(raw: unknown): string | null {
   if (typeof raw !== 'string') return null
   const line = raw.split('\n').find(text => text.trim()) ?? ''
-  const title = line
-    .replace(/^\s*(#+\s*|title:\s*)/i, '')
-    .replace(/[*_`"“”]/g, '')
+  const title = withoutEmphasis(line.replace(/^\s*(#+\s*|title:\s*)/i, ''))
+    .replace(/["“”]/g, '')
     .replace(/\s+/g, ' ')
     .trim()
     .replace(/\.$/, '')

@@ -23,14 +23,15 @@ test.runIf(process.platform === 'linux' && findProgram('lsof'))(
     const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-use-')))
     const folder = join(home, 'Übung 1\\2')
     mkdirSync(folder)
-    const program = spawn('sleep', ['600'], { cwd: folder })
+    // The shell that waits for the program works there, too.
+    const shell = spawn('sh', ['-c', 'sleep 600; true'], { cwd: folder, detached: true })
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
     // The Dock starts programs without a language.
     for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)
     onTestFinished(() => {
       vi.restoreAllMocks()
       vi.unstubAllEnvs()
-      program.kill()
+      process.kill(-shell.pid!)
       rmSync(home, { recursive: true })
     })
     await expect.poll(() => findProgramIn(folder)).toBe('sleep')

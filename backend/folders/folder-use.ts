@@ -191,10 +191,12 @@ const isOfAgentOnMac = ({ pid }: Program) =>
 /** Finds a program or a container that runs in a folder, or has a file open there. Orvo's own agents don't count. */
 export function findProgramIn(folder: string): string | null {
   const works = (program: Program) => [program.folder, ...program.files].some(path => isIn(path, folder))
-  const found = (listPrograms() ?? []).find(
+  const found = (listPrograms() ?? []).filter(
     program => !program.isWaiting && works(program) && !program.isOurs && !isOfAgentOnMac(program),
   )
-  return found?.name ?? findContainerWith(folder)?.name ?? null
+  // A shell is named only if it runs nothing else there: "bash" wouldn't tell that a command is at work.
+  const named = found.find(({ name }) => !isShellName(name)) ?? found[0]
+  return named?.name ?? findContainerWith(folder)?.name ?? null
 }
 
 const loaded = new WeakMap<Program, readonly string[]>()

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { nameFew } from '@shared/count-text.ts'
 import { fileNameOf, getRelativePath } from '@shared/paths.ts'
@@ -241,12 +241,14 @@ async function discard(
   if (!added.size) return left
   // Git is asked again, because it may have replaced a folder of new files by a link. Their paths would lead out of the folder.
   const paths = (await findUnstaged()).flatMap(({ path }) => (added.has(path) ? path : []))
-  const kept = await moveToTrash(paths.map(path => join(root, path)))
-  // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
-  await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: paths.join('\0') })
-  if (kept.length)
+  const refused = new Set(await moveToTrash(paths.map(path => join(root, path))))
+  const isGone = (path: string) => !refused.has(join(root, path))
+  // Git may know of a new file without its text (`git add -N`), and would show it as deleted. It takes no file that is still there.
+  const gone = paths.filter(isGone).join('\0')
+  await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: gone })
+  if (refused.size)
     throw new GitError(
-      `The trash didn't take ${nameFew(kept.map(path => relative(root, path)))}. Delete what you don't need yourself.`,
+      `The trash didn't take ${nameFew(paths.filter(path => !isGone(path)))}. Delete what you don't need yourself.`,
       'unfinished',
     )
   return left

@@ -52,6 +52,14 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
 })
 
+test('"Discard" names new files that the trash refuses, such as those of a container', async () => {
+  repo.write('pgdata/PG_VERSION', '16\n')
+  // A file can't hold the trash's folders.
+  vi.stubEnv('XDG_DATA_HOME', join(cwd, 'pgdata/PG_VERSION'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await expect(gitChanges.discardAll({ cwd })).rejects.toThrow("The trash didn't take pgdata/PG_VERSION.")
+})
+
 test("a repository in the home folder takes none of the person's other files", async () => {
   repo.write('.bashrc', 'a\n')
   repo.commit('first')

@@ -9,8 +9,6 @@ import type { TerminalSession } from './terminal-session.ts'
 export interface EnvironmentUse {
   isShell?: boolean
   signal: AbortSignal
-  /** Called when the person has to answer first whether they trust the folder's files. */
-  asks?: () => void
   /** Called when the person trusts the folder's files, and only its environment is missing. */
   loads?: () => void
 }

@@ -161,8 +161,8 @@ const ZSH_PROFILE = `if [[ -f "$ORVO_ZDOTDIR/.zprofile" ]]; then
 fi
 `
 // On macOS, /etc/zshrc sets HISTFILE to a file in ZDOTDIR. Up to this point, that is Orvo's own folder, so the path is corrected.
-// Without the option, zsh takes the comments of a pasted snippet for commands and arguments, while the composer draws them as
-// comments. The person's own file can still unset it.
+// `interactive_comments` makes zsh skip comments, as the composer shows them. Otherwise "rm -r dist # and src" would delete `src`.
+// The person's own file can still unset it.
 const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${HISTFILE##*/}"
 setopt interactive_comments
 ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR

@@ -37,8 +37,6 @@ import { TerminalStream } from './terminal-stream.ts'
 
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
-/** How long a program that a script has left running may take to end. */
-const LEFT_MS = 3000
 /** Length of the output in which a prompt is looked for, in bytes. */
 const MAX_PROMPT = 1000
 /** Matches the shells of Windows itself. There, Ctrl+U is no key that empties the line. */
@@ -128,11 +126,11 @@ export class TerminalSession {
   private starting: Promise<void> | null = null
   /** Programs that a script has left running on purpose, also those of earlier runs. */
   private readonly left: Process[] = []
+  /** Resolves when these have ended. Null unless they were asked to. */
+  private endingLeft: Promise<void> | null = null
+  private endsLeftAtOnce = false
   /** Gives up a start that still waits for something. */
   private cancelStart = () => {}
-  /** Resolves when the person has to answer a question before the program can start. */
-  whenAsked: Promise<void> = new Promise(() => {})
-  noteAsked = () => {}
   /** True if the person has refused the last start. Each view that opens would ask them again otherwise. */
   isRefused = false
   private lookingForCommand: NodeJS.Timeout | undefined
@@ -272,7 +270,6 @@ export class TerminalSession {
     if (this.kind === 'shell') this.health = 'starting'
     this.fault = null
     this.isRefused = false
-    this.whenAsked = new Promise(done => (this.noteAsked = done))
     const waiting = new AbortController()
     const { signal } = waiting
     this.cancelStart = () => waiting.abort(new KnownError('Stopped before it had started.', 'stopped'))
@@ -459,7 +456,12 @@ export class TerminalSession {
   /** Called when the person stops the program. A second call ends it at once. */
   async stopOrEnd(): Promise<void> {
     if (this.running || this.starting) return await (this.isStopping ? this.stop(0) : this.stopPatiently())
-    await endProcesses(() => this.left.filter(isStillRunning), LEFT_MS)
+    this.endsLeftAtOnce = this.endingLeft !== null
+    this.endingLeft ??= endProcesses(
+      () => this.left.filter(isStillRunning),
+      () => this.endsLeftAtOnce,
+    ).finally(() => (this.endingLeft = null))
+    await this.endingLeft
     this.events.changed(this)
   }
 

@@ -414,21 +414,35 @@ test.each([
   expect(item()).toMatchObject({ live: true, sessionId })
 })
 
-test('a command in a shell may save for long after the first stop', async () => {
-  const { sessionId } = await attach('a', shell())
+const stop = (sessionId: string) => handlers.stop_session({ sessionId })
+test.each([
+  ['a command in a shell', 'it is stopped', stop],
+  ['what a script has left running', 'it is stopped', stop],
+  [
+    'a command in a shell',
+    'its worktree is deleted',
+    () => handlers.release_env_terminal_runtimes({ envId: `wt:${folder}` }),
+  ],
+])('%s may save for long when %s', async (what, _, end) => {
   const save = 'touch heard; until [ -e go ]; do sleep 0.05; done; touch saved; exit'
-  const command = `sh -c 'trap "${save}" INT; touch up; while :; do sleep 0.05; done'`
-  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${command}\r` })
+  const command = `sh -c 'trap "${save}" INT TERM; touch up; while :; do sleep 0.05; done'`
+  const isScript = what.includes('script')
+  const script: PaneBinding = { kind: 'customScript', command: `nohup ${command} & sleep 0.3`, cwd: folder }
+  await attach('a', isScript ? script : shell(`wt:${folder}`))
+  const [started] = await handlers.start_terminal_panes({ paneIds: ['a'] })
+  if (!isScript) await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${command}\r` })
   const isThere = (name: string) => () => existsSync(join(folder, name))
   await expect.poll(isThere('up')).toBe(true)
-  const stopped = handlers.stop_session({ sessionId: sessionId! })
+  const displayStatus = isScript ? 'succeeded' : 'running'
+  await expect.poll(() => service.listActivity!()).toMatchObject([{ displayStatus }])
+  const ended = end(started!.sessionId!)
   await expect.poll(isThere('heard')).toBe(true)
   const now = performance.now.bind(performance)
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 60_000)
   onTestFinished(() => clock.mockRestore())
   await new Promise(resolve => setTimeout(resolve, 300))
   goOn()
-  await stopped
+  await ended
   expect(isThere('saved')()).toBe(true)
 })
 

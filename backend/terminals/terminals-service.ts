@@ -291,7 +291,6 @@ export function createTerminalsService(
       const ofFolder = await listener?.environmentIn?.(cwd, {
         isShell: session.kind === 'shell',
         signal,
-        asks: () => session.noteAsked(),
         loads: () => session.noteLoading(),
       })
       const command = await resolveCommand(session.binding, projects(), backend.folder, cwd)
@@ -385,7 +384,7 @@ export function createTerminalsService(
         const ending = own.filter(
           ({ isAtWork, liveCwd }) => !folder || (isPathInside(liveCwd, folder) && (isThere || !isAtWork)),
         )
-        await Promise.all(ending.map(session => session.stop()))
+        await Promise.all(ending.map(session => session.stopPatiently()))
         if (isThere) return null
         // Terminals that are still shown in a pane aren't forgotten, so that their output can be read.
         own.filter(({ key, running }) => !running && !panesOf(key).length).forEach(forget)
@@ -445,15 +444,12 @@ export function createTerminalsService(
         const isCatchingUp = pace.hasMissedOutput && !isNew
         pages.show(from, viewId, paneId, { cols, rows })
         fit(paneId)
-        if (session.kind === 'shell' && !session.running && !session.isRefused) {
-          const started = start(session).catch((error: unknown) => {
+        if (session.kind === 'shell' && !session.running && !session.isRefused)
+          await start(session).catch((error: unknown) => {
             // If there is earlier output, the view opens anyway, and shows the error above it. It also does if the person has
             // refused the start, because the page would try again and again, and each time they would be asked.
             if (!session.ring.endOffset && reasonOf(error) !== 'stopped') throw error
           })
-          // The page would take a person who thinks about a question for a backend that doesn't answer.
-          await Promise.race([started, session.whenAsked])
-        }
         // Makes a full-screen program draw its screen for the new view. Not for a view that has only missed some output, because
         // that happens again and again.
         else if (session.running && !isCatchingUp) session.redraw()
@@ -575,7 +571,7 @@ export function createTerminalsService(
     },
     async stopIn(folder) {
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
-      await Promise.all(there.map(session => session.stop()))
+      await Promise.all(there.map(session => session.stopPatiently()))
     },
     noteLogout() {
       for (const session of sessions.values()) session.noteLeaving()

@@ -158,11 +158,10 @@ test('a terminal asks only when it is to start, and knows its commands however l
     const [question] = await list()
     await backend.invoke('answer_trust_question', { id: question!.id, isTrusted })
   }
-  expect((await attach()).sessionId).toBeNull()
+  const refused = attach()
   await answer(false)
-  await expect
-    .poll(async () => (await attach()).state.health.lastError)
-    .toContain("you don't trust the branch fix")
+  await refused
+  expect((await attach()).state.health.lastError).toContain("you don't trust the branch fix")
   expect(await list()).toEqual([])
 
   const started = backend.invoke('start_terminal_panes', { paneIds: ['p'] })

@@ -282,3 +282,30 @@ test('the back button of a phone closes a menu before it leaves the app', async 
   await back()
   await expect.poll(() => phone.url()).toBe('about:blank')
 })
+
+test('a phone that has lost its network still opens pages that it has not shown before', async () => {
+  const remoteControlPermissions = { allowAiSessions: true } as RemoteControlPermissions
+  const folder = makeTestFolder()
+  const shop = join(folder, 'home', 'shop')
+  mkdirSync(shop)
+  app = await openApp({
+    folder,
+    env: {
+      ORVO_TEST_ADDRESS: '127.0.0.1',
+      ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    },
+    settings: { remoteControlPermissions },
+    projects: [shop],
+  })
+  const { url } = (await app.page.evaluate(() =>
+    window.sidecar!.invoke('create_remote_pairing_link'),
+  )) as CommandResult<'create_remote_pairing_link'>
+  const phone = await openPhone(url)
+  const parts = await phone.evaluate(async () => (await (await fetch('/parts.json')).json()) as string[])
+  await expect.poll(() => phone.locator(`link[href="/${parts.at(-1)}"]`).count()).toBe(1)
+  await phone.route('**', request => request.abort())
+  await phone.getByRole('button', { name: 'Agents', exact: true }).tap()
+  await phone.getByRole('button', { name: 'New AI session' }).tap()
+  await phone.getByRole('menuitem', { name: 'shop' }).tap()
+  await phone.getByRole('textbox', { name: 'Prompt' }).waitFor()
+})

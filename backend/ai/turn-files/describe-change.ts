@@ -28,8 +28,8 @@ export function describeChange(
   return { ...shortenDiff({ path, oldText, newText }, maxLength), kind, ...counts, toolCallIds }
 }
 /** Describes a file that an agent has changed, if nobody can tell which changes in it are the agent's. */
-export function describeUnknown(path: string, toolCallIds: string[]): ChangedFile {
-  const text = '(not kept)'
-  const counts = { additions: 0, deletions: 0 }
-  return { path, kind: 'modified', ...counts, oldText: text, newText: text, toolCallIds }
+export function describeUnknown(path: string, isGone: boolean, toolCallIds: string[]): ChangedFile {
+  const oldText = '(not kept)'
+  const [kind, newText] = isGone ? (['deleted', ''] as const) : (['modified', oldText] as const)
+  return { path, kind, additions: 0, deletions: 0, oldText, newText, toolCallIds }
 }

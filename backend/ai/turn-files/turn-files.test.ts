@@ -643,15 +643,21 @@ test('the oldest copies are removed if there are too many, and their files are l
 
 test('an undo names a large file without restoring it, and restores all others', async () => {
   write('large', Buffer.alloc(11 * 1024 * 1024, 'x'))
-  write('untouched', Buffer.alloc(11 * 1024 * 1024, 'x'))
+  for (const name of ['film', 'untouched']) write(name, Buffer.alloc(11 * 1024 * 1024, 'x'))
   // With these, there is no room for a copy of the uncommitted file.
   for (const name of ['data 1', 'data 2', 'data 3']) write(name, Buffer.alloc(7 * 1024 * 1024, 'x'))
   await files.keepUncommitted()
   for (const name of ['a', 'uncommitted']) editPart(name)
   editLate('ignored')
-  run(() => append('large', 'more'))
-  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 4 })
-  expect(await files.revert('turn')).toEqual({ unclear: [], restored: 3, left: [path('large')] })
+  run(() => {
+    append('large', 'more')
+    rmSync(path('film'))
+  })
+  const { filesChanged, fileList } = (await files.summarize('turn'))!
+  const film = fileList.find(file => file.path === path('film'))
+  expect([filesChanged, film?.kind]).toEqual([5, 'deleted'])
+  const { left, ...others } = await files.revert('turn')
+  expect([others, left.toSorted()]).toEqual([{ unclear: [], restored: 3 }, [path('film'), path('large')]])
   expect(['a', 'uncommitted', 'ignored'].map(read)).toEqual([OLD, OLD, OLD])
 })
 

@@ -90,7 +90,7 @@ export class TurnFiles extends TurnRecord {
       const change =
         found && !found.isLarge && places.every(({ isKept }) => isKept)
           ? describeChange(path, before, found, toolCallIds, maxText)
-          : describeUnknown(path, toolCallIds)
+          : describeUnknown(path, found?.digest === NO_FILE, toolCallIds)
       fileList.push({ ...change, ...nameOld(places), ...(!calls.length && { isUnreported: true }) })
     }
     if (!fileList.length && !unlisted) return null

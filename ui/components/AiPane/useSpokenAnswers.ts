@@ -1,6 +1,7 @@
 import { plainFailure } from '@shared/errors.ts'
 import { watch } from 'vue'
 import { announceFromPane } from '@/components/Common/Panes/announce-from-pane.ts'
+import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling'])
@@ -8,9 +9,8 @@ const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling
 const LONGEST = 200
 
 function answerBeginning(text: string): string {
-  const plain = text.replace(/[*_`#>]+/g, '').trim()
-  const sentence = /^[^\n]*?[.!?](?=\s|$)/.exec(plain)?.[0] ?? plain.split('\n', 1)[0]!
-  return sentence.length > LONGEST ? `${sentence.slice(0, LONGEST)}…` : sentence
+  const plain = toPlainExcerpt(text.trim().split('\n', 1)[0]!, LONGEST)
+  return /^.*?[.!?](?=\s|$)/.exec(plain)?.[0] ?? plain
 }
 
 export function useSpokenAnswers(thread: AiThreadSession, root: () => Element | null): void {

@@ -71,7 +71,8 @@ export function useOnboardingSpotlight(): OnboardingSpotlight {
         active.value = { stepId, target: found, title: title(store) }
         return
       }
-      useToastQueue().add({ title: 'Open a project first' })
+      const lacksOnlyScript = stepId === 'runScript' && store.state.data.projects.length > 0
+      useToastQueue().add({ title: lacksOnlyScript ? 'Add a script first' : 'Open a project first' })
     },
   }
 }

@@ -235,13 +235,14 @@ export function createWorktreeEnvsSlice(
         question = shown.value = now
       }
       try {
-        // Ends the worktree's terminals, because a program that still writes into the folder would prevent its deletion.
-        await invokeBackend('release_env_terminal_runtimes', { envId })
         const unasked = !question
         const key = linkedWorktreeKey(projectId, worktreePath)
-        const { worktrees } = await whileLoading(git.busyWorktreeKeys, key, () =>
-          invokeBackend('delete_git_worktree', { ...request, unasked }),
-        )
+        const { worktrees } = await whileLoading(git.busyWorktreeKeys, key, async () => {
+          // Ends the worktree's terminals, because a program that still writes into the folder would prevent its deletion. Some need
+          // minutes to save.
+          await invokeBackend('release_env_terminal_runtimes', { envId })
+          return await invokeBackend('delete_git_worktree', { ...request, unasked })
+        })
         // A new worktree may be created at the same path. It must not get the cached data of the old one.
         delete git.linkedWorktreeSnapshots[key]
         forgetMergePreviews(git, projectId, worktreePath)

@@ -1,3 +1,5 @@
+import { withoutEmphasis } from '@shared/markdown-emphasis.ts'
+
 export function truncateAtWord(text: string, maximum: number): string {
   if (maximum <= 0) return ''
   if (text.length <= maximum) return text
@@ -16,8 +18,7 @@ const MARKUP: readonly (readonly [RegExp, string])[] = [
   [/^ {0,3}>+ ?/gm, ''],
   [/^ {0,3}#{1,6} +/gm, ''],
   [/^[ \t]*(?:[-*+]|\d+[.)])[ \t]+/gm, ''],
-  [/[*_~`]/g, ''],
-  [/\s+/g, ' '],
+  [/~/g, ''],
 ]
 /** Only this many characters are searched for the first words. */
 const LOOKED_AT = 20_000
@@ -26,7 +27,7 @@ const LOOKED_AT = 20_000
 export function toPlainExcerpt(markdown: string, maximum = 280): string {
   let text = markdown.slice(0, LOOKED_AT)
   for (const [pattern, replacement] of MARKUP) text = text.replace(pattern, replacement)
-  return truncateAtWord(text.trim(), maximum)
+  return truncateAtWord(withoutEmphasis(text).replaceAll(/\s+/g, ' ').trim(), maximum)
 }
 
 export function splitShownItems<T>(items: readonly T[], count: number): { shown: T[]; hidden: number } {
