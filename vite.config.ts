@@ -152,6 +152,15 @@ const limitFirstWindow: Plugin = {
     },
   },
 }
+/** Names all parts of the page for phones, which load them while they have a network. Workers load their own. */
+const listParts: Plugin = {
+  name: 'list-parts',
+  apply: 'build',
+  generateBundle(_, bundle) {
+    const parts = Object.values(bundle).flatMap(({ fileName, type }) => (type === 'chunk' ? fileName : []))
+    this.emitFile({ type: 'asset', fileName: 'parts.json', source: JSON.stringify(parts) })
+  },
+}
 /** The build only lists the licences of packages with code, so the font's is added here. */
 const fontLicense: Plugin = {
   name: 'font-license',
@@ -217,6 +226,7 @@ export default defineConfig({
     unwrapColors,
     limitFirstWindow,
     fontLicense,
+    listParts,
     vue(),
     ui({
       ui: uiTheme,

@@ -9,12 +9,21 @@ export function cloneFolderName(url: string): string {
     .replace(/^.*[/\\:]/, '')
   return last.replace(/\.git$/, '') || url
 }
+/** Addresses write spaces and letters of other scripts as "%20" and "%D1%87". */
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
 /** A repository's name for people: its path at the forge. */
 export function cloneDisplayName(url: string): string {
   if (isLocalRepository(url)) return cloneFolderName(url)
   const rest = withoutQuery(url)
     .replace(/\/$/, '')
     .replace(/\.git$/, '')
-  if (URL.canParse(rest)) return new URL(rest).pathname.replace(/^\/+/, '') || cloneFolderName(url)
+  if (URL.canParse(rest))
+    return decodePath(new URL(rest).pathname.replace(/^\/+/, '')) || cloneFolderName(url)
   return rest.startsWith('git@') ? rest.slice(rest.indexOf(':') + 1) : cloneFolderName(url)
 }

@@ -1,6 +1,7 @@
 import ui from '@nuxt/ui/vue-plugin'
 import { type App, createApp, h, shallowRef } from 'vue'
 import RemoteDoor from './pages/remote-door.vue'
+import { loadParts } from './platform/remote/load-parts.ts'
 import { createRemoteBridge } from './platform/remote/remote-bridge.ts'
 import { type Admission, RemoteConnection } from './platform/remote/remote-connection.ts'
 
@@ -26,6 +27,7 @@ export function startRemotely(start: () => App): void {
       door.unmount()
       Object.assign(window, { sidecar: createRemoteBridge(connection) })
       app = start()
+      loadParts().catch(error => console.warn('[phone] parts of the page are loaded when needed', error))
     } else if (now === 'removed' && app && !wasRemoved) {
       // The device's pairing was removed. All data and the page itself are deleted from it. The page isn't just reloaded, because
       // the computer may no longer serve it.
@@ -37,8 +39,13 @@ export function startRemotely(start: () => App): void {
     }
   })
   const door = showDoor()
-  // After an update, the computer no longer has the parts of the old page that weren't loaded yet.
-  addEventListener('vite:preloadError', () => {
-    if (connection.health.status === 'ready') location.reload()
-  })
+  // After an update, the computer no longer has the parts of the old page that weren't loaded yet. But if the network is gone, the
+  // browser would show an error in place of a page that is loaded again.
+  addEventListener(
+    'vite:preloadError',
+    () =>
+      void fetch('/')
+        .then(() => location.reload())
+        .catch(() => {}),
+  )
 }

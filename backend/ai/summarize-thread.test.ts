@@ -19,17 +19,36 @@ const view = (more: object) =>
   }) as unknown as AiSessionView
 
 test.each([
-  ['a command', { rawInput: '{"command":"ls"}' }, false],
-  ['a command that is only told as a title', {}, true],
-  ['a command of two lines', { rawInput: 'ls\nrm -r src' }, true],
+  ['a command', { rawInput: '{"command":"ls"}' }, 'ls', false],
+  ['a command that is listed twice', { rawInput: '{"command":"ls","commands":["ls"]}' }, 'ls', false],
+  [
+    'a command with another folder',
+    { rawInput: '{"command":"ls","cwd":"/"}' },
+    '{"command":"ls","cwd":"/"}',
+    false,
+  ],
+  ['a command that is only told as a title', {}, 'rm -r src', true],
+  ['a command of two lines', { rawInput: '{"command":"ls\\nrm -r src"}' }, 'ls\nrm -r src', true],
   [
     'an edit told whole',
     { rawInput: '{"path":"a","text":"b\\n"}', diffs: [{ path: 'a', newText: 'b\n' }] },
+    '{"path":"a","text":"b\\n"}',
     false,
   ],
-  ['an edit of which only the file is named', { diffs: [{ path: 'a', newText: 'b' }] }, true],
-  ['an edit that leaves nothing', { rawInput: '{"path":"a"}', diffs: [{ path: 'a', newText: '' }] }, true],
-])('one line shows all of %s, or is marked as partial', (_, detail, isPartial) => {
+  ['an edit of which only the file is named', { diffs: [{ path: 'a', newText: 'b' }] }, 'a', true],
+  [
+    'an edit that leaves nothing',
+    { rawInput: '{"path":"a"}', diffs: [{ path: 'a', newText: '' }] },
+    'a',
+    true,
+  ],
+  [
+    'a long edit',
+    { rawInput: `{"text":"${'b'.repeat(500)}"}`, diffs: [{ path: 'a', newText: 'b'.repeat(500) }] },
+    'a',
+    true,
+  ],
+])('one line shows all of %s, or is marked as partial', (_, detail, told, isPartial) => {
   const permission = {
     requestId: 'p',
     toolTitle: 'rm -r src',
@@ -39,8 +58,7 @@ test.each([
     options: [],
   } as unknown as PendingPermission
   const [pending] = summarizeThread(view({ pendingPermissions: [permission] }), details).pending
-  expect(pending!.detailPartial).toBe(isPartial)
-  expect(pending!.detailSummary).not.toContain('[current')
+  expect([pending!.detailSummary, pending!.detailPartial]).toEqual([told, isPartial])
 })
 
 test("the summary has an answer's beginning, its end and its last tools", () => {

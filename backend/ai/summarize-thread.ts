@@ -73,37 +73,40 @@ function activityOf(view: AiSessionView): AiThreadActivity | null {
   return unreadActivity(view)
 }
 
-/** Returns the command line of a tool call that does nothing but run a command. */
-function commandOf(rawInput: string | null | undefined): string | null {
+/** Returns the command line that a tool call runs, and whether it does nothing else. */
+function commandOf(rawInput: string): { line: string; isAll: boolean } | null {
   try {
-    const { command, description: _, ...others } = JSON.parse(rawInput ?? '{}') as Record<string, unknown>
-    return typeof command === 'string' && !Object.keys(others).length ? command : null
+    const input = JSON.parse(rawInput) as Record<string, unknown>
+    // Copilot lists the command a second time.
+    const { command, commands = [command], description: _, ...others } = input
+    if (typeof command !== 'string') return null
+    return { line: command, isAll: !Object.keys(others).length && String(commands) === command }
   } catch {
     return null
   }
 }
-function detailOf({ detail, toolContent, toolKind, toolTitle }: PendingPermission): string {
-  const { diffs = [], locations = [], rawInput } = detail ?? {}
-  return (
-    commandOf(rawInput) ||
-    rawInput ||
-    [...diffs, ...locations].map(({ path }) => path).join('\n') ||
-    // Gemini CLI sends a command only as the title. Its content names the folder.
-    (toolKind === 'execute' ? toolTitle : toolContent) ||
-    ''
-  )
-}
-/**
- * Tells if a single line shows everything that a request for permission would do. Lists only offer to allow such a request,
- * because they show only this line.
- */
-function isWholeIn(line: string, { detail }: PendingPermission): boolean {
+/** Tells if a single line shows everything that a request for permission would do. */
+function isWholeIn(line: string, diffs: readonly FileDiff[]): boolean {
   const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
   const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
-  const { diffs = [], rawInput } = detail ?? {}
-  // Without the raw input, the line has only paths or a title, which don't tell everything.
-  if (!rawInput) return false
   return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
+}
+/**
+ * Describes what a request for permission would do. Lists only offer to allow it if that is told whole, because they show only this
+ * text. Only the raw input tells everything.
+ */
+function describeWish({ detail, toolContent, toolKind, toolTitle }: PendingPermission): {
+  text: string
+  isWhole: boolean
+} {
+  const { diffs = [], locations = [], rawInput } = detail ?? {}
+  const command = rawInput ? commandOf(rawInput) : null
+  const all = command?.isAll ? command.line : rawInput
+  if (all && isWholeIn(all, diffs)) return { text: all, isWhole: true }
+  const files = [...new Set([...diffs, ...locations].map(({ path }) => path))].join('\n')
+  // Gemini CLI sends a command only as the title. Its content names the folder.
+  const told = toolKind === 'execute' ? toolTitle : toolContent
+  return { text: command?.line || files || told || toolTitle, isWhole: false }
 }
 function summarizePermission(permission: PendingPermission): PendingSummary {
   const {
@@ -115,7 +118,7 @@ function summarizePermission(permission: PendingPermission): PendingSummary {
     options,
   } = permission
   const allow = options.find(({ kind }) => kind === 'allow_once')?.id
-  const detail = detailOf(permission)
+  const { isWhole, text } = describeWish(permission)
   return {
     kind: 'permission',
     key: JSON.stringify(['permission', requestId]),
@@ -126,10 +129,8 @@ function summarizePermission(permission: PendingPermission): PendingSummary {
     toolKind,
     planApproval,
     ...(allow && (planApproval ? { planApproveOptionId: allow } : { allowOnceOptionId: allow })),
-    ...(detail && {
-      detailSummary: detail.slice(0, DETAIL),
-      detailPartial: !isWholeIn(detail, permission),
-    }),
+    detailSummary: text.slice(0, DETAIL),
+    detailPartial: !isWhole,
   }
 }
 function summarizePending(view: AiSessionView): PendingSummary[] {

@@ -26,7 +26,7 @@ const ENDS = () => new KnownError('Nothing was started, because Orvo ends.', 'st
 
 /** Shows the questions about files of others on all pages. Only the desktop window can answer them. */
 export function createTrustQuestions(
-  { database, emit }: Pick<Backend, 'database' | 'emit'>,
+  backend: Pick<Backend, 'database' | 'emit'>,
   {
     isAtWorkIn,
     noteTrusted,
@@ -39,8 +39,8 @@ export function createTrustQuestions(
   const open = new Map<string, Open>()
   const list = () =>
     [...open.values()].map(({ fork, id, name, others, servers }) => ({ fork, id, name, others, servers }))
-  const tell = () => emit('git:trust-questions', { questions: list() })
-  const projects = () => listProjects(database.documents)
+  const tell = () => backend.emit('git:trust-questions', { questions: list() })
+  const projects = () => listProjects(backend.database.documents)
   const findProject = (folder: string) => findNearest(projects(), folder)
   let isClosing = false
   function settle(id: string, isTrusted: boolean): void {
@@ -51,7 +51,7 @@ export function createTrustQuestions(
   function trust(folders: readonly string[]): void {
     for (const cwd of folders) {
       trustRepository(cwd)
-      emit('git:worktree-changed', { cwd, refsChanged: true })
+      backend.emit('git:worktree-changed', { cwd, refsChanged: true })
     }
     for (const { folder, fork, id, servers } of open.values())
       if (fork === null && !servers.length && isAnsweredFor(folder)) settle(id, true)

@@ -50,15 +50,18 @@ export function findCheckout(folder: string): Checkout | null {
   // A `.git` that leads nowhere stands for itself. The trust in it isn't for a folder that appears there later.
   return { link, gitDir: findGitDir(folder) ?? link }
 }
+/** Tells if a `.git` leads to a repository that is gone. */
+const isLost = ({ link, gitDir }: Checkout): boolean => link === gitDir && !statSync(link).isDirectory()
 /**
  * Explains why work can't go on in a worktree: its folder is gone, or only its repository, for example because the project was
  * deleted and cloned again. Null if it can.
  */
 export function findWorktreeLoss(folder: string): string | null {
   if (!existsSync(folder)) return `The worktree ${folder} is gone.`
-  const { link, gitDir } = findCheckout(folder) ?? {}
-  const isLost = link !== undefined && link === gitDir && !statSync(link).isDirectory()
-  return isLost ? `The repository of the worktree ${folder} is gone. Its files are still there.` : null
+  const checkout = findCheckout(folder)
+  return checkout && isLost(checkout)
+    ? `The repository of the worktree ${folder} is gone. Its files are still there.`
+    : null
 }
 /**
  * Returns the file whose existence records that the person trusts a git folder. `link` is the `.git` that leads there from
@@ -236,7 +239,8 @@ export async function findUntrusted(
   const commonDir = followFile(gitDir, 'commondir') ?? gitDir
   const found = { gitDir, commonDir, folder, root: dirname(link), start }
   if (!isAnsweredFor(folder)) return { ...found, fork: null, accept: () => trustRepository(folder) }
-  if (!checkout) return null
+  // Without a repository, nothing tells whose the files are. The person's yes is for all of them.
+  if (!checkout || isLost(checkout)) return null
   const own = recordOf(commonDir, OWN_COMMITS)
   const stranger = await findStranger(found, own, { start, isLook })
   if (stranger) {

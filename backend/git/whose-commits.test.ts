@@ -156,6 +156,14 @@ test.each<[string, () => unknown, string[]]>([
   expect(asked).toEqual(told)
 })
 
+test('programs start in a worktree whose repository is gone, after one yes', async () => {
+  repo.git('worktree', 'add', '-q', '../tree')
+  rmSync(join(cwd, '.git'), { recursive: true })
+  await requireTrustedFiles(at('tree'))
+  await requireTrustedFiles(at('tree'))
+  expect(asked).toEqual([null])
+})
+
 test('each pull request asks that is fetched by hand into the same branch', async () => {
   repo.git('clone', '-q', '--bare', '.', '../origin')
   repo.git('config', `url.${at('origin')}.insteadOf`, 'git@example.com:acme/shop.git')

@@ -51,7 +51,9 @@ export function findOrigin(
 
 /** Tells if a repository's name can become a part of the forge's addresses without leading elsewhere. */
 export const isPlainName = (repoFullName: string): boolean =>
-  repoFullName.split('/').every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))
+  repoFullName
+    .split('/')
+    .every(segment => /^[\p{L}\p{M}\p{N}_.~ -]+$/u.test(segment) && !/^\.+$/.test(segment))
 
 /** Returns the name of the repository at an address of the forge's host. Null if another program is there, or no repository. */
 function repoPath({ forge, instance }: ForgeRef, address: RemoteAddress): string | null {

@@ -97,6 +97,12 @@ function asMerged({ value, ...kept }: Kept<PullRequestFacts>): Kept<PullRequestF
   return { ...kept, value: { ...value, detail: { ...detail, summary } } }
 }
 
+interface FileMark {
+  viewed: boolean
+  /** The newest commit that the person saw. */
+  commitId: string
+}
+
 export class PullChanges {
   private readonly last = new Map<string, Promise<unknown>>()
 
@@ -133,6 +139,17 @@ export class PullChanges {
       if (error.reason === 'unanswered') throw error
       const text = `${forgeDisplayName(place.repo)} didn't answer, but may have done it. Look before you try again.`
       throw new ForgeError(error.kind, text, { isUnanswered: true, reason: 'unanswered' })
+    }
+  }
+
+  /** Sends a change that refers to the commit that the person saw. */
+  private async sendSeen(place: Place, number: number, change: PullRequestChange): Promise<void> {
+    try {
+      await this.send(place, number, change)
+    } catch (error) {
+      // New commits may be the reason. Then the page shows them, and moves the comments with their lines.
+      void this.reader.facts(place, number, true).catch(() => {})
+      throw error
     }
   }
 
@@ -194,11 +211,7 @@ export class PullChanges {
     const { number } = of
     const place = await this.reader.findPull(of, true)
     const change = await this.place(place, number, wanted)
-    await this.send(place, number, change).catch((error: unknown) => {
-      // New commits may be the reason. Then the page shows them, and moves the comments with their lines.
-      void this.reader.facts(place, number, true).catch(() => {})
-      throw error
-    })
+    await this.sendSeen(place, number, change)
     const refreshed = this.refresh(place, number, change)
     if (change.kind === 'review') void this.followReview(place, number, change.submission).catch(() => {})
     await refreshed.catch(() => {})
@@ -206,15 +219,15 @@ export class PullChanges {
   }
 
   /** Files that are about to be marked as viewed, by pull request. */
-  private readonly marks = new Map<string, { paths: string[]; viewed: boolean; sent: Promise<void> }>()
+  private readonly marks = new Map<string, FileMark & { paths: string[]; sent: Promise<void> }>()
   /**
    * Marks a file as viewed. If the person marks a group, the page sends each file separately. Forges would refuse hundreds of
    * requests, so the files are collected and sent together.
    */
-  async markViewed(place: Place, number: number, path: string, viewed: boolean): Promise<null> {
+  async markViewed(place: Place, number: number, path: string, mark: FileMark): Promise<null> {
     const key = `${place.repo.repoFullName}#${number} viewed`
     const waiting = this.marks.get(key)
-    if (waiting?.viewed === viewed) {
+    if (waiting?.viewed === mark.viewed && waiting.commitId === mark.commitId) {
       waiting.paths.push(path)
       await waiting.sent
       return null
@@ -222,10 +235,10 @@ export class PullChanges {
     const paths = [path]
     const sent = this.inTurn(key, async () => {
       if (this.marks.get(key)?.paths === paths) this.marks.delete(key)
-      await this.send(place, number, { kind: 'viewed', paths, viewed })
-      await this.reader.noteViewed(place, number, paths, viewed)
+      await this.sendSeen(place, number, { kind: 'viewed', paths, ...mark })
+      await this.reader.noteViewed(place, number, paths, mark.viewed)
     })
-    this.marks.set(key, { paths, viewed, sent })
+    this.marks.set(key, { ...mark, paths, sent })
     await sent
     return null
   }

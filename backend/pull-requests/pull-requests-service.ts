@@ -229,10 +229,10 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),
-    async set_pull_request_file_viewed({ path, viewed, ...of }) {
+    async set_pull_request_file_viewed({ path, viewed, commitId, ...of }) {
       const place = await reader.findPull(of)
-      if (!keepsMarks(place)) return await changes.markViewed(place, of.number, path, viewed)
-      marks.set(place, of.number, await headOf(place, of.number), path, viewed)
+      if (!keepsMarks(place)) return await changes.markViewed(place, of.number, path, { viewed, commitId })
+      marks.set(place, of.number, commitId, path, viewed)
       return null
     },
   }

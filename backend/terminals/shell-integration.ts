@@ -3,6 +3,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { findProgram } from '@system/programs.ts'
 import { findOwnShell, READ_BASH_FILES, terminalArguments } from '@system/shells.ts'
+import { isWriteRefusal } from '../storage/explain-failure.ts'
 
 // The person's shell (bash, zsh or fish) is started with start-up files of Orvo. These first read the person's own, which stay
 // unchanged. Then they make the shell print invisible marks (escape sequence OSC 633), by which Orvo finds its commands:
@@ -161,8 +162,8 @@ const ZSH_PROFILE = `if [[ -f "$ORVO_ZDOTDIR/.zprofile" ]]; then
 fi
 `
 // On macOS, /etc/zshrc sets HISTFILE to a file in ZDOTDIR. Up to this point, that is Orvo's own folder, so the path is corrected.
-// Without the option, zsh takes the comments of a pasted snippet for commands and arguments, while the composer draws them as
-// comments. The person's own file can still unset it.
+// `interactive_comments` makes zsh skip comments, as the composer shows them. Otherwise "rm -r dist # and src" would delete `src`.
+// The person's own file can still unset it.
 const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${HISTFILE##*/}"
 setopt interactive_comments
 ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
@@ -419,21 +420,34 @@ function writeStartFiles(own: string): void {
   const isNew = mkdirSync(settings, { recursive: true, mode: 0o700 }) !== undefined
   // The files have been written already. Their content never changes while the backend runs.
   if (areWritten && !isNew) return
-  areWritten = true
   writeFileSync(join(own, 'bashrc'), BASH)
   writeFileSync(join(own, '.zshenv'), ZSH_ENV)
   writeFileSync(join(own, '.zprofile'), ZSH_PROFILE)
   writeFileSync(join(own, '.zshrc'), ZSH_RC)
   writeFileSync(join(own, 'marks.fish'), FISH)
   writeFileSync(join(settings, 'orvo.fish'), FISH_AGAIN)
+  areWritten = true
 }
 
 /** Returns how to start the person's shell so that it marks its prompts and commands. Unknown shells start without marks. */
 export function prepareShell(folder: string, env: Record<string, string>): ShellStart {
   const file = findOwnShell(env)
   const login = terminalArguments()
+  try {
+    if (MARKED.includes(basename(file))) return prepareMarks(file, login, folder, env)
+  } catch (error) {
+    // Marks need files. On a full disk, people need a terminal more than ever, to make room.
+    if (!isWriteRefusal(error)) throw error
+  }
+  return { file, args: login, env: {} }
+}
+function prepareMarks(
+  file: string,
+  login: string[],
+  folder: string,
+  env: Record<string, string>,
+): ShellStart {
   const name = basename(file)
-  if (!MARKED.includes(name)) return { file, args: login, env: {} }
   const own = join(folder, 'shell')
   const keys = join(own, 'keys')
   sweepKeys(keys)

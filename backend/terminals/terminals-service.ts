@@ -17,6 +17,7 @@ import type { Backend, Service } from '../service.ts'
 import { reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { requireProjectFolder } from '../workspace/project-folder.ts'
+import { isWriteRefusal } from '../storage/explain-failure.ts'
 import { takeEnd } from './blocks/take-end.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isWorktreeGone, listForgettable } from './closed-terminals.ts'
@@ -266,7 +267,12 @@ export function createTerminalsService(
     if (panes.get(paneId) !== key) {
       panes.set(paneId, key)
       pages.endStreams(paneId)
-      backend.database.documents.put('terminal-pane', paneId, { paneId, key })
+      try {
+        backend.database.documents.put('terminal-pane', paneId, { paneId, key })
+      } catch (error) {
+        // People need a terminal to make room on a full disk. After a restart, the page tells again what the pane shows.
+        if (!isWriteRefusal(error)) throw error
+      }
     }
     return session
   }

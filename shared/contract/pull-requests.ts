@@ -184,7 +184,8 @@ export interface PullRequestsCommands {
   /** `inReplyTo` is the id of the thread or of one of its comments. */
   reply_to_pull_request_review_thread: ReviewWrite<{ inReplyTo: ForgeItemId; body: string }>
   set_pull_request_review_thread_resolved: ReviewWrite<{ threadNodeId: string; resolved: boolean }>
-  set_pull_request_file_viewed: ReviewWrite<{ path: string; viewed: boolean }>
+  /** `commitId` is the newest commit that the person saw. */
+  set_pull_request_file_viewed: ReviewWrite<{ path: string; viewed: boolean; commitId: string }>
 
   /** If `head` is empty, the current branch is used. */
   get_pull_request_form_defaults: Command<InProject & { head: string }, PullRequestFormDefaults | null>

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -9,7 +9,7 @@ import { createProjectShellBinding } from '@shared/workspace/pane-binding-factor
 import { quoteWord } from '@system/shells.ts'
 import { toRealPath } from '@system/places.ts'
 import { backend, folder, project, restart } from '../support/agent-project.ts'
-import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 const git = (...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], {
@@ -355,6 +355,39 @@ test('a worktree that replaced a deleted one is restored if its folder is remove
   await thread.send('say go on')
   expect((await thread.idle()).cwd).toBe(worktreePath)
   expect(git('-C', worktreePath, 'branch', '--show-current')).toBe('winter\n')
+})
+
+test('a thread goes on with its uncommitted work after the home folder was copied to another computer', async () => {
+  const homes = ['zoe', 'zoe.miller'].map(name => join(toRealPath(folder), name)) as [string, string]
+  const [before, now] = homes.map(home => join(home, 'shop')) as [string, string]
+  mkdirSync(before, { recursive: true })
+  git('init', '-q', before)
+  git('-C', before, 'commit', '-qm', 'first', '--allow-empty')
+  const old = await startAgentBackend(join(homes[0], 'data'))
+  await old.invoke('add_project', { path: before })
+  const [{ id: projectId }] = (await old.invoke('get_app_state', null)).data.projects as [Project]
+  const place = { cwd: before, projectRootPath: before, target: 'newWorktree' } as const
+  const spec = { ...place, threadId: 'thread', permissionMode: 'fullAccess' }
+  const thread = await ThreadClient.open(old, spec)
+  await thread.send('edit A.md')
+  const { cwd } = await thread.idle()
+  await old.end()
+  cpSync(homes[0], homes[1], { recursive: true })
+  rmSync(homes[0], { recursive: true })
+
+  const next = await startAgentBackend(join(homes[1], 'data'))
+  try {
+    // The person is asked for their trust only afterwards, because it was given to the folder on the other computer.
+    await next.invoke('relocate_project', { projectId, path: now })
+    const moved = cwd.replace(...homes)
+    const same = await ThreadClient.open(next, { ...spec, cwd: moved, projectRootPath: now })
+    await next.invoke('trust_git_repository', { cwd: now })
+    await same.send('edit B.md')
+    expect(await same.idle()).toMatchObject({ error: null, cwd: moved })
+    expect(git('-C', moved, 'status', '--short')).toBe('?? A.md\n?? B.md\n')
+  } finally {
+    await next.end()
+  }
 })
 
 test('a thread gets a new worktree after its project was deleted and cloned again', async () => {

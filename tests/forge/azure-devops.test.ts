@@ -5,6 +5,7 @@ import { BackendClient } from '../support/backend-client.ts'
 import { AzureDevOpsForge, type AzurePull } from './azure-devops-forge.ts'
 import { SampleFolder } from './sample-repository.ts'
 
+const PROJECT = 'Новая лавка'
 const sample = new SampleFolder()
 let forge: AzureDevOpsForge
 let backend: BackendClient
@@ -17,15 +18,21 @@ const check = (token: string, username = 'acme') =>
   })
 
 beforeAll(async () => {
-  sample.makeRepository('acme/web shop/_git/app')
-  forge = new AzureDevOpsForge(sample.root, { org: 'acme', project: 'web shop', repo: 'app' }, ['ann', 'bob'])
+  sample.makeRepository(`acme/${PROJECT}/_git/app`)
+  forge = new AzureDevOpsForge(sample.root, { org: 'acme', project: PROJECT, repo: 'app' }, ['ann', 'bob'])
   await forge.listen()
   const reviewers = new Map([['bob', 0]])
   pull = await forge.openPull({ title: 'Twenty', head: 'feature', author: 'ann', reviewers })
   backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
-  const cwd = await sample.clone(forge.base, 'acme/web%20shop/_git/app', 'app')
-  sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/acme/web%20shop/_git/app`)
-  of = { cwd, forge: 'azure-devops', instance: forge.host, repoFullName: 'acme/web shop/app', number: 1 }
+  const cwd = await sample.clone(forge.base, `acme/${encodeURIComponent(PROJECT)}/_git/app`, 'app')
+  sample.git(
+    'app',
+    'remote',
+    'set-url',
+    'origin',
+    `${forge.base}/acme/${encodeURIComponent(PROJECT)}/_git/app`,
+  )
+  of = { cwd, forge: 'azure-devops', instance: forge.host, repoFullName: `acme/${PROJECT}/app`, number: 1 }
 })
 afterAll(async () => {
   await backend.end()
@@ -42,9 +49,9 @@ test('an account is found by its token and organization', async () => {
   const { checkId, login } = await check('token-of-bob', `${forge.base}/acme/`)
   expect(login).toBe('bob@example.test')
   await backend.invoke('add_checked_forge_account', { checkId })
-  const { repositories } = await backend.invoke('list_forge_repositories', { query: 'SHOP' })
-  const cloneUrl = `${forge.base}/acme/web%20shop/_git/app`
-  expect(repositories).toMatchObject([{ fullName: 'acme/web shop/app', cloneUrl, private: true }])
+  const { repositories } = await backend.invoke('list_forge_repositories', { query: 'ЛАВКА' })
+  const cloneUrl = `${forge.base}/acme/${encodeURIComponent(PROJECT)}/_git/app`
+  expect(repositories).toMatchObject([{ fullName: `acme/${PROJECT}/app`, cloneUrl, private: true }])
 })
 
 test('a pull request with its checks and the reasons that block it', async () => {
@@ -79,11 +86,11 @@ test('review comments keep their lines after a push', async () => {
   await backend.invoke('submit_pull_request_review', { ...of, submission })
   expect(pull.reviewers.get('bob')).toBe(-5)
 
-  sample.git('work-acme-web shop-_git-app', 'switch', '--quiet', 'feature')
-  const text = sample.git('work-acme-web shop-_git-app', 'show', 'HEAD:app.txt')
-  sample.write('work-acme-web shop-_git-app', 'app.txt', `line 0\n${text}\n`)
-  sample.commit('work-acme-web shop-_git-app', 'Begin with nought')
-  sample.git('work-acme-web shop-_git-app', 'push', '--quiet', forge.git.folder, 'feature')
+  sample.git(`work-acme-${PROJECT}-_git-app`, 'switch', '--quiet', 'feature')
+  const text = sample.git(`work-acme-${PROJECT}-_git-app`, 'show', 'HEAD:app.txt')
+  sample.write(`work-acme-${PROJECT}-_git-app`, 'app.txt', `line 0\n${text}\n`)
+  sample.commit(`work-acme-${PROJECT}-_git-app`, 'Begin with nought')
+  sample.git(`work-acme-${PROJECT}-_git-app`, 'push', '--quiet', forge.git.folder, 'feature')
   await backend.invoke('get_pull_request', fresh())
   const read = async () => (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads
   const [thread, old] = await read()
@@ -134,7 +141,7 @@ test('comments, reviewers, and a merge that is done after the response', async (
   expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Say twenty')
   expect((await talk()).map(({ kind }) => kind)).toContain('merged')
   // After the squash the branch is deleted, and the base doesn't contain its commits.
-  const cwd = await sample.clone(forge.base, 'acme/web%20shop/_git/app', 'late')
+  const cwd = await sample.clone(forge.base, `acme/${encodeURIComponent(PROJECT)}/_git/app`, 'late')
   expect((await backend.invoke('get_pull_request_diff', { ...fresh(), cwd }))!.files).toHaveLength(1)
 })
 

@@ -367,13 +367,16 @@ describe('reviewing', () => {
     const read = async (forceRefresh: boolean) =>
       (await backend.invoke('get_pull_request_viewed_files', { ...of(), forceRefresh }))!.viewedPaths
     expect(await read(false)).toEqual([])
-    await backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed: true })
+    const mark = (viewed: boolean, seen = commitId()) =>
+      backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed, commitId: seen })
+    const before = await repo.git.git('rev-parse', `${commitId()}^`)
+    await expect(mark(true, before)).rejects.toThrow('new commits that you may not have seen')
+    expect(await read(true)).toEqual([])
+    await mark(true)
     expect([await read(false), await read(true)]).toEqual([['app.txt'], ['app.txt']])
     let asked = 0
     seeded.forge.interfere = () => ++asked < 0
-    const marks = Array.from({ length: 120 }, () =>
-      backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed: false }),
-    )
+    const marks = Array.from({ length: 120 }, () => mark(false))
     await Promise.all(marks)
     seeded.forge.interfere = undefined
     expect(await read(true)).toEqual([])

@@ -225,8 +225,14 @@ test('people, labels, viewed files and the conversation', async () => {
   await backend.invoke('set_pull_request_assignees', { ...of, assignees: ['ann'] })
   const detail = await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: [] })
   expect(detail).toMatchObject({ assignees: ['ann'], requestedReviewers: [] })
-  await backend.invoke('set_pull_request_file_viewed', { ...of, path: 'app.txt', viewed: true })
-  expect((await backend.invoke('get_pull_request_viewed_files', fresh()))!.viewedPaths).toEqual(['app.txt'])
+  // The file has changed since the first of these commits.
+  for (const [commitId, viewed] of [
+    [sample.git('app', 'rev-parse', 'origin/main'), []],
+    [mr.sha, ['app.txt']],
+  ] as const) {
+    await backend.invoke('set_pull_request_file_viewed', { ...of, path: 'app.txt', viewed: true, commitId })
+    expect((await backend.invoke('get_pull_request_viewed_files', fresh()))!.viewedPaths).toEqual(viewed)
+  }
   expect((await backend.invoke('convert_pull_request_to_draft', of)).summary.draft).toBe(true)
   expect((await backend.invoke('set_pull_request_ready', of)).summary.title).toBe('Say twenty in words')
   await backend.invoke('comment_on_pull_request', { ...of, body: 'Done' })

@@ -90,6 +90,8 @@ test('a review that is written while the backend is killed is kept, and is sent 
   await page.keyboard.type(' fine.')
   await page.keyboard.press('Control+Enter')
   await page.getByText('1 pending comment').waitFor()
+  // Tab goes on from this line, not from the first file.
+  await expect.poll(() => line.evaluate(at => at === document.activeElement)).toBe(true)
   // Nothing can be sent until the backend is back, and nothing is lost.
   await expect
     .poll(async () => {

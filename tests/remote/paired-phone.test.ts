@@ -282,3 +282,28 @@ test('the back button of a phone closes a menu before it leaves the app', async 
   await back()
   await expect.poll(() => phone.url()).toBe('about:blank')
 })
+
+test('a phone that has lost its network still does what needs code that it has not used before', async () => {
+  const remoteControlPermissions = { allowTaskRead: true, allowTaskWrite: true } as RemoteControlPermissions
+  const folder = makeTestFolder()
+  const shop = join(folder, 'home', 'shop')
+  mkdirSync(shop)
+  const env = { ORVO_TEST_ADDRESS: '127.0.0.1' }
+  app = await openApp({ folder, env, settings: { remoteControlPermissions }, projects: [shop] })
+  const url = await app.page.evaluate(async () => {
+    const invoke = (command: string, payload?: object) => window.sidecar!.invoke(command, payload)
+    const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+    const draft = { title: 'Panier', body: '', status: 'backlog', size: 's', parentId: null, attachments: [] }
+    await invoke('create_task', { projectId: data.projects[0]!.id, draft })
+    return ((await invoke('create_remote_pairing_link')) as { url: string }).url
+  })
+  const phone = await openPhone(url)
+  const parts = await phone.evaluate(async () => (await (await fetch('/parts.json')).json()) as string[])
+  await expect.poll(() => phone.locator(`link[href="/${parts.at(-1)}"]`).count()).toBe(1)
+  await phone.route('**', request => request.abort())
+  await phone.getByRole('button', { name: 'Tasks', exact: true }).tap()
+  await phone.getByRole('button', { name: '#1 Panier' }).tap()
+  await phone.getByRole('button', { name: 'Change status, now Backlog' }).first().tap()
+  await phone.getByRole('menu').getByText('Human review').tap()
+  await phone.getByRole('button', { name: 'Change status, now Human review' }).first().waitFor()
+})

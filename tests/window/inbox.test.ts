@@ -50,8 +50,12 @@ const turnsOf = async (threadId: string) => {
 }
 
 test("a request is answered in the inbox once, and the next key doesn't answer another one", async () => {
-  await ask('shop', 'one', 'command')
-  await page.getByRole('button', { name: 'Allow once' }).click()
+  await ask('shop', 'one', 'commands lint build')
+  // The answer to one request doesn't take away the notice of the next one.
+  for (const command of ['lint', 'build']) {
+    const notice = page.getByRole('listitem').filter({ hasText: `· ${command}` })
+    await notice.getByRole('button', { name: 'Allow once' }).click()
+  }
   await expect.poll(() => invoke('list_ai_thread_summaries')).toMatchObject([{ pending: [] }])
 
   await ask('shop', 'two', 'edit b.md Second')

@@ -111,6 +111,18 @@ test('a tab can be renamed while its terminal starts', async () => {
   expect(await read('shop')).not.toContain('Day')
 })
 
+test('the description that tells tabs of the same long name apart fits into each of them', async () => {
+  for (const name of ['count', 'hello']) {
+    await script(name).click()
+    await tabs().filter({ hasText: name }).dblclick()
+    await page.getByLabel('Rename tab').fill('Prices, taxes and discounts of the shop')
+    await page.keyboard.press('Enter')
+  }
+  await expect.poll(async () => (await names(tabs())).join()).toMatch(/shop.*count.*shop.*hello/)
+  const overflows = () => tabs().evaluateAll(all => all.map(tab => tab.scrollWidth - tab.clientWidth))
+  expect(await overflows()).toEqual([0, 0])
+})
+
 test('an empty pane is filled by a shortcut and a search, and a full one can be replaced', async () => {
   const search = page.getByRole('combobox', { name: 'Search' })
   await page.getByRole('button', { name: 'New workspace' }).click()

@@ -16,6 +16,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { unpackProjects } from '@shared/workspace/packed-projects.ts'
 import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let folder: string
@@ -87,7 +88,7 @@ test("a file that isn't a database is kept aside, and a new one is created", asy
   expect(readFileSync(notice!.keptCopy!, 'utf8')).toContain('somebody')
 })
 
-test('a read-only folder can be opened, and what it refuses is told', async () => {
+test('a read-only folder can be opened, what it refuses is told, and terminals start all the same', async () => {
   const data = join(folder, 'data')
   await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
   // The settings are still in the write-ahead log that a killed backend leaves.
@@ -98,7 +99,7 @@ test('a read-only folder can be opened, and what it refuses is told', async () =
   // Root can write everywhere, so another user is needed.
   const uid = process.getuid?.() === 0 ? 65534 : undefined
   // On a full disk, the temporary folder can't be written either. Linux has one in memory.
-  const env = { TMPDIR: process.platform === 'linux' ? data : folder }
+  const env = { TMPDIR: process.platform === 'linux' ? data : folder, SHELL: '/bin/bash', HOME: folder }
   backend = new BackendClient(data, env, uid)
   const state = await backend.invoke('get_app_state', null)
   expect(state.settings).toEqual({ colorScheme: 'light' })
@@ -106,6 +107,21 @@ test('a read-only folder can be opened, and what it refuses is told', async () =
   await expect(refused).rejects.toThrow("can't write into its own folder")
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
   expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
+  // People make room in a terminal.
+  const openShell = async (paneId: string) => {
+    const binding: PaneBinding = {
+      kind: 'shell',
+      scope: 'project',
+      projectId: paneId,
+      groupId: null,
+      label: 'Shell',
+      cwd: folder,
+    }
+    const view = { paneId, viewId: `${paneId}:1`, binding, cols: 80, rows: 24 }
+    await backend.invoke('set_terminal_interest', { paneIds: [paneId], runtimeKeys: [] })
+    return (await backend.invoke('terminal_attach', view)).state
+  }
+  expect(await openShell('first')).toMatchObject({ status: 'running', shellIntegration: false })
 
   // Once the folder is writable, the running backend can save again.
   chmodSync(data, 0o777)
@@ -113,6 +129,7 @@ test('a read-only folder can be opened, and what it refuses is told', async () =
   const later = settings({ colorScheme: 'dark' })
   await expect.poll(() => backend.invoke('save_settings', { settings: later }).catch(String)).toEqual(later)
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(later)
+  expect(await openShell('second')).toMatchObject({ status: 'running', shellIntegration: true })
 
   // A folder that can't even be read isn't taken for an empty one.
   await backend.end()

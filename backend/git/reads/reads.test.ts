@@ -6,6 +6,8 @@ import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readRefDiff } from './diffs.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readWorktreeFile } from './file-texts.ts'
+import { searchFiles } from './search-files.ts'
+import { listTrackedFiles } from './tracked-files.ts'
 import { listStashes, listTags } from '../refs.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { rebaseBranch, revertCommit } from '../run-operation.ts'
@@ -79,6 +81,14 @@ test('files with awkward names are listed and read in every state', async () => 
   repo.git('rm', '-q', '--', path)
   expect(await readFirstSha(null)).toBe(first)
   expect(await readFirstSha(repo.commit('deleted'))).toBe(first)
+})
+
+test('a file is found by its name, also if a Mac has written "й" as two characters', async () => {
+  repo.write('Чайный список.md'.normalize('NFD'), '')
+  repo.commit('first')
+  const asked = { cwd, query: 'ЧАЙНЫЙ', limit: 9 }
+  const found = [...(await listTrackedFiles(asked)), ...(await searchFiles(asked)).map(({ path }) => path)]
+  expect(found.map(path => path.normalize())).toEqual(['Чайный список.md', 'Чайный список.md'])
 })
 
 test('blame tells when a change was written, and when its commit was made', async () => {

@@ -52,8 +52,11 @@ function filesOf(cwd: string): Promise<string[]> {
   return files
 }
 
+/** A path or query as it is compared. Files that come from a Mac may have "é" or "й" in their names as two characters. */
+export const toSearchable = (text: string): string => text.normalize().toLowerCase()
+
 function rank(path: string, query: string): number {
-  const lower = path.toLowerCase()
+  const lower = toSearchable(path)
   const name = lower.slice(lower.lastIndexOf('/') + 1)
   if (lower === query) return 0
   if (name === query) return 1
@@ -71,7 +74,7 @@ export async function searchFiles({
   query: string
   limit: number
 }): Promise<FoundFile[]> {
-  const wanted = query.trim().toLowerCase()
+  const wanted = toSearchable(query.trim())
   return (await filesOf(cwd))
     .map(path => ({ path, place: rank(path, wanted) }))
     .filter(({ place }) => place < Infinity)

@@ -1,5 +1,6 @@
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { toSearchable } from './search-files.ts'
 
 export interface ListTrackedFiles {
   cwd: string
@@ -9,10 +10,10 @@ export interface ListTrackedFiles {
 
 /** Finds paths that contain every word of the query. Matches at the start of a file's name come first. */
 function findPaths(paths: readonly string[], query: string, limit: number): string[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = toSearchable(query).split(/\s+/).filter(Boolean)
   if (!words.length) return paths.slice(0, limit)
   const ranked = paths.flatMap(path => {
-    const text = path.toLowerCase()
+    const text = toSearchable(path)
     if (!words.every(word => text.includes(word))) return []
     const name = text.slice(text.lastIndexOf('/') + 1)
     const rank = name.startsWith(words[0]!) ? 0 : words.some(word => name.includes(word)) ? 1 : 2

@@ -9,7 +9,7 @@ import { runGit } from '../run-git.ts'
 import { findWorktreeLoss } from '../trust.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
 import { listLeftCommits } from './submodule-work.ts'
-import { findEntry, forgetEntry } from './worktree-entry.ts'
+import { findEntry, forgetEntry, hasMovedAlong } from './worktree-entry.ts'
 import { worktreeFolder } from './worktree-folder.ts'
 import { readWorktrees } from './read-worktrees.ts'
 import { bringBranchHere, readPrefix } from './worktrees.ts'
@@ -43,16 +43,22 @@ async function findLost({
 }
 
 /**
- * Restores a worktree whose folder was deleted by hand, with everything that was committed there. Returns false when there was
- * none, or when its folder may only be out of reach, as on an unplugged disk.
+ * Restores a worktree whose folder was deleted by hand, with everything that was committed there, or that git has lost because it was
+ * moved. Returns false when there was none, or when its folder may only be out of reach, as on an unplugged disk.
  */
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost
   // Another thread may have restored the worktree meanwhile.
   if (!findWorktreeLoss(folder)) return true
   const { branch, path } = await findLost(lost)
-  if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
   const { commonDir, root } = await requireRepository(cwd)
+  if (existsSync(path)) {
+    // Git looks for the worktree and its repository where they were before both were moved.
+    if (!hasMovedAlong(commonDir, path)) return false
+    await runGit(cwd, ['worktree', 'repair', '--', path])
+    return !findWorktreeLoss(folder)
+  }
+  if (!branch || !existsSync(dirname(path))) return false
   const entry = findEntry(commonDir, path)
   if (entry && existsSync(join(entry, 'locked'))) return false
   // Commits of submodules that are only in the entry would be deleted with it.

@@ -53,6 +53,36 @@ test("the person stays signed in with GitHub's client when it can't list its hos
   expect(await hosts()).toEqual([])
 })
 
+// Requests are given up after 20 seconds, and the answer must come without them.
+const NO_WAIT = { timeout: 15_000 }
+test("the account of GitHub's client is known at the next start while GitHub hangs", NO_WAIT, async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-accounts-'))
+  const script = '#!/bin/sh\n[ "$2" = token ] && echo sample-token || echo github.com\n'
+  writeFileSync(join(folder, 'gh'), script, { mode: 0o755 })
+  let isHanging = false
+  const forge = createServer((_, response) => {
+    if (!isHanging) response.writeHead(200, { 'Content-Type': 'application/json' }).end('{"login":"мария"}')
+  })
+  onTestFinished(() => {
+    forge.closeAllConnections()
+    forge.close()
+  })
+  await new Promise<void>(done => forge.listen(0, '127.0.0.1', done))
+  vi.stubEnv('ORVO_GITHUB_ADDRESS', `http://127.0.0.1:${(forge.address() as AddressInfo).port}`)
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+  const database = openSample(folder)
+  const listLogins = async () => {
+    const accounts = new ForgeAccounts({ folder, database, emit() {} } as unknown as Backend)
+    return (await accounts.list()).map(({ login }) => login)
+  }
+  expect(await listLogins()).toEqual(['мария'])
+  // The answer is still new enough to be used without another question. The next start is on another day.
+  vi.setSystemTime(Date.now() + 24 * 60 * 60_000)
+  onTestFinished(() => void vi.useRealTimers())
+  isHanging = true
+  expect(await listLogins()).toEqual(['мария'])
+})
+
 test.each(['the settings', "GitHub's client"])(
   'projects keep the account that they work with when another one is added in %s',
   async added => {

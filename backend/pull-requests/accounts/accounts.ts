@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
   DEFAULT_FORGE_REF,
@@ -37,6 +37,8 @@ const CHOICE = 'forge-account-choice'
  * first.
  */
 const ONLY = 'forge-account-only'
+/** Records whose a token of a command-line client is, by the token's hash. */
+const OWNER = 'forge-token-owner'
 /** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000
 const MAX_CHECKS = 20
@@ -69,6 +71,14 @@ interface Connected {
   login: Login
 }
 
+interface TokenOwner {
+  askedAt: number
+  account: StoredAccount
+}
+
+const GITLAB: ForgeRef = { forge: 'gitlab', instance: 'gitlab.com' }
+
+const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 const keyOf = ({ forge, instance }: ForgeOrigin) => `${forge}:${instance}`
 const recordOf = (account: StoredAccount) => account.key ?? keyOf(account)
 const isCalled = (login: string | undefined, account: Pick<ForgeAccount, 'login'>) =>
@@ -95,7 +105,9 @@ export class ForgeAccounts {
   private readonly secrets: Secrets
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
   private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
-  private cli: { readAt: number; accounts: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
+  private cli: { readAt: number; first: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
+  /** When the person last wanted to know about changes at the forge. Answers from before are no longer used. */
+  private refreshedAt = 0
   /** Called when an account of a forge was added or removed. Answers that were cached for it are dropped then. */
   onChange: (origin: ForgeOrigin) => void = () => {}
   /** Finds the projects that work with the only account of a forge, before that gets a second one. */
@@ -120,16 +132,23 @@ export class ForgeAccounts {
     const isFresh = this.cli && Date.now() - this.cli.readAt < CLI_FRESH_MS
     if (!isFresh) {
       const accounts = this.readCli()
-      const before = this.cli?.found
-      this.cli = { readAt: Date.now(), accounts, found: before }
-      void accounts.then(found => {
-        if (this.cli?.accounts === accounts) this.cli.found = found
+      const isStart = !this.cli && !this.refreshedAt
+      const recalled = isStart ? this.recallCli().catch(() => null) : null
+      const first = Promise.resolve(recalled).then(found => found ?? accounts)
+      const cli: NonNullable<typeof this.cli> = { readAt: Date.now(), first, found: this.cli?.found }
+      this.cli = cli
+      void first.then(found => (cli.found ??= found))
+      const keep = (found: CliAccount[]) => {
+        const before = cli.found
+        cli.found = found
         for (const origin of this.usedForges()) void this.keepUsers(origin)
         const names = (list: CliAccount[]) => list.map(({ account }) => `${keyOf(account)} ${account.login}`)
         if (before && names(before).join() !== names(found).join()) this.tellChange(DEFAULT_FORGE_REF)
-      })
+      }
+      // Ignores the error, which comes when the backend is closing.
+      accounts.then(keep).catch(() => {})
     }
-    return this.cli!.found ?? (await this.cli!.accounts)
+    return this.cli!.found ?? (await this.cli!.first)
   }
   /**
    * The hosts that each command-line client has listed last. Without a network it may not list them, but still has their tokens, so
@@ -145,26 +164,51 @@ export class ForgeAccounts {
     const lists = await Promise.allSettled([find('github'), find('gitlab')])
     return lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
   }
-  /** The owner of each token, cached because asking the forge takes time. */
-  private readonly viewers = new Map<string, { askedAt: number; account: StoredAccount }>()
+  /**
+   * Finds the clients' accounts by what is known from before this start. That takes no network, which may swallow all requests.
+   * Null if there are none, or one of them is new.
+   */
+  private async recallCli(): Promise<CliAccount[] | null> {
+    const hosts = new Map<string, ForgeRef>()
+    const owners = this.documents.list<TokenOwner>(OWNER).map(({ account }) => account)
+    for (const { forge, instance } of [...owners, DEFAULT_FORGE_REF, GITLAB])
+      hosts.set(keyOf({ forge, instance }), { forge, instance })
+    const found: CliAccount[] = []
+    for (const { forge, instance } of hosts.values()) {
+      const token = await pullClient.run('readCliLogin', { forge, host: instance })
+      const owner = token && this.documents.get<TokenOwner>(OWNER, hashOf(token))
+      if (owner) found.push({ token, account: owner.account })
+      else if (token) return null
+    }
+    return found.length ? found : null
+  }
   private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
     const token = await pullClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
     if (!token) return null
     const forge = createForge(origin, { token })
-    const known = this.viewers.get(token)
-    if (known && Date.now() - known.askedAt < VIEWER_FRESH_MS)
-      return { token, account: { ...known.account, ...origin } }
-    const nobody = { login: '', avatarUrl: null, scopes: null, error: null }
-    const viewer = await forge.whoAmI().catch((error: ForgeError) => ({
-      ...nobody,
-      // Only a refused token is an error. If the forge can't be reached, that says nothing about the token.
-      error: error.kind === 'unauthorized' ? error.message : null,
-    }))
-    const { login, avatarUrl, scopes } = viewer
-    const error = 'error' in viewer ? viewer.error : null
-    const account: StoredAccount = { ...origin, login, source: 'cli', avatarUrl, scopes, error }
-    if (login) this.viewers.set(token, { askedAt: Date.now(), account })
-    return { token, account }
+    const known = this.documents.get<TokenOwner>(OWNER, hashOf(token))
+    const knownAccount = known && { ...known.account, ...origin }
+    if (known && known.askedAt > Math.max(this.refreshedAt, Date.now() - VIEWER_FRESH_MS))
+      return { token, account: knownAccount! }
+    const nobody = {
+      ...origin,
+      login: '',
+      source: 'cli' as const,
+      avatarUrl: null,
+      scopes: null,
+      error: null,
+    }
+    try {
+      const { login, avatarUrl, scopes } = await forge.whoAmI()
+      const account = { ...nobody, login, avatarUrl, scopes }
+      this.documents.put(OWNER, hashOf(token), { askedAt: Date.now(), account })
+      return { token, account }
+    } catch (error) {
+      const { kind, message } = error as ForgeError
+      // Only a refused token is an error. If the forge can't be reached, the token still has the same owner.
+      if (kind === 'unauthorized') return { token, account: { ...nobody, error: message } }
+      return { token, account: knownAccount ?? nobody }
+    }
   }
 
   /**
@@ -362,7 +406,7 @@ export class ForgeAccounts {
     if (!cli) return this.put({ ...known, error })
     cli.account = { ...known, error }
     // Otherwise, the next look at the command-line clients would take the token for a valid one.
-    this.viewers.delete(cli.token)
+    this.documents.delete(OWNER, hashOf(cli.token))
     this.tellChange(use)
   }
 
@@ -425,7 +469,7 @@ export class ForgeAccounts {
   /** Asks the forge about the account again, and the command-line clients, where the person may have signed in or out. */
   async refresh(origin: ForgeOrigin): Promise<void> {
     this.cli = undefined
-    this.viewers.clear()
+    this.refreshedAt = Date.now()
     await this.validate(origin).catch((error: ForgeError) => {
       if (error.kind !== 'signedOut') throw error
     })

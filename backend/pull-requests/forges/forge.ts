@@ -124,7 +124,7 @@ export type PullRequestChange =
   | { kind: 'lineComment'; commitId: string; comment: PlacedComment }
   | { kind: 'reply'; inReplyTo: ForgeItemId; body: string }
   | { kind: 'resolve'; threadNodeId: string; resolved: boolean }
-  | { kind: 'viewed'; paths: readonly string[]; viewed: boolean }
+  | { kind: 'viewed'; paths: readonly string[]; viewed: boolean; commitId: string }
 
 export interface ChangeResult {
   reactions?: ReactionSummary

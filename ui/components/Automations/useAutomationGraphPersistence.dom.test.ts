@@ -47,7 +47,7 @@ test('a node that is removed by undo while it is being saved stays removed', asy
   expect(stored.nodes).toEqual(before.nodes)
 })
 
-test('the text of an automation that starts by itself is saved only when its field is left', async () => {
+test('the text of an automation that starts by itself is saved only when its field is left or Enter pressed', async () => {
   vi.useFakeTimers()
   const automation = newAutomation('shop')
   const save = vi.fn(() => Promise.resolve())
@@ -70,16 +70,26 @@ test('the text of an automation that starts by itself is saved only when its fie
   await vi.advanceTimersByTimeAsync(60 * 60_000)
   window.dispatchEvent(new Event('pagehide'))
   expect(save).not.toHaveBeenCalled()
+  expect(persistence.isUnfinished.value).toBe(true)
   field.blur()
   await vi.advanceTimersByTimeAsync(0)
   expect(save).toHaveBeenCalledTimes(1)
+  expect(persistence.isUnfinished.value).toBe(false)
   field.focus()
+  persistence.persist({ ...automation.graph })
+  const line = document.body.appendChild(document.createElement('input'))
+  for (const element of [field, line]) {
+    expect(save).toHaveBeenCalledTimes(1)
+    element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  }
+  await vi.advanceTimersByTimeAsync(0)
+  expect(save).toHaveBeenCalledTimes(2)
   persistence.persist({ ...automation.graph })
   // The pane is closed in the middle of a text.
   shown.value = null
   pane.stop()
   await vi.advanceTimersByTimeAsync(60 * 60_000)
-  expect(save).toHaveBeenCalledTimes(1)
+  expect(save).toHaveBeenCalledTimes(2)
   vi.useRealTimers()
 })
 

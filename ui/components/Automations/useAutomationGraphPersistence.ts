@@ -2,6 +2,7 @@ import type { Automation, AutomationGraph } from '@shared/automations/records.ts
 import { useEventListener } from '@vueuse/core'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { isRequestLost } from '@/platform/remote/lost-request.ts'
@@ -35,6 +36,8 @@ export function useAutomationGraphPersistence(options: {
   let hasFailed = false
   /** Whether a change is being made or saved here. */
   const isUnderWay = ref(false)
+  /** Whether a text is saved only once the person has finished it. */
+  const isUnfinished = ref(false)
   /** Whether the person left in the middle of a text, for example by closing the pane or the window. */
   const isLeft = computed(() => !!draft.value.value && !isUnderWay.value)
 
@@ -48,6 +51,7 @@ export function useAutomationGraphPersistence(options: {
   function write(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
+    isUnfinished.value = false
     const work = pending
     pending = null
     if (work) tail = tail.then(work)
@@ -87,9 +91,9 @@ export function useAutomationGraphPersistence(options: {
     latest = pending = work
     clearTimeout(timer)
     // An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
-    // because an unfinished command could do harm.
-    const isUnfinished = isLive() && isEditableElement(document.activeElement)
-    timer = isUnfinished ? undefined : setTimeout(() => void write(), SAVE_MS)
+    // or press Enter in one of a single line, because an unfinished command could do harm.
+    isUnfinished.value = isLive() && isEditableElement(document.activeElement)
+    timer = isUnfinished.value ? undefined : setTimeout(() => void write(), SAVE_MS)
   }
   /** Saves the last change before the pane or the window closes, but no text that the person was still writing. */
   function saveFinished(): void {
@@ -104,6 +108,7 @@ export function useAutomationGraphPersistence(options: {
       base = null
       hasFailed = false
       isUnderWay.value = false
+      isUnfinished.value = false
     },
     { flush: 'sync' },
   )
@@ -112,6 +117,10 @@ export function useAutomationGraphPersistence(options: {
   // When another window is used meanwhile, the event comes, too, but the field stays the active element.
   useEventListener(window, 'focusout', ({ target }) => {
     if (target !== document.activeElement) void write()
+  })
+  // The event `change` would tell of Enter, too, but also comes when another window is used meanwhile.
+  hearSpareKeys(({ isComposing, key, target }) => {
+    if (key === 'Enter' && !isComposing && target instanceof HTMLInputElement) void write()
   })
   // When the backend is available again, save what couldn't be saved meanwhile.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
@@ -122,6 +131,7 @@ export function useAutomationGraphPersistence(options: {
   return {
     persist,
     isLeft,
+    isUnfinished,
     /** Saves all that the pane shows. */
     flush(): Promise<void> {
       if (isLeft.value) persist(draft.value.value!.graph)

@@ -12,6 +12,7 @@ test.each([
   ['https://git.acme.org/web/shop.git?ref=main#top', undefined, 'web/shop', 'shop'],
   ['git@git.acme.org:web/shop.git', undefined, 'web/shop', 'shop'],
   ['ssh://git@git.acme.org:2222/shop/', undefined, 'shop', 'shop'],
+  ['https://git.acme.org/Alte%20B%C3%BCcher/чай.git', undefined, 'Alte Bücher/чай', 'чай'],
   ['/srv/git/shop.git', undefined, 'shop', 'shop'],
   ['~/C# and more?/shop', undefined, 'shop', 'shop'],
   ['C:\\code\\shop.git', undefined, 'shop', 'shop'],

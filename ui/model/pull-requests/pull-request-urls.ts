@@ -37,7 +37,8 @@ const PATHS: Partial<Record<string, PathMarkers>> = {
 const forgePullRequestPathMarkers = (forge: string): PathMarkers | null => PATHS[forge] ?? null
 
 const SEGMENT = /^[\w.:~-]+$/
-const AZURE_SEGMENT = /^[\w.:~-]+(?: [\w.:~-]+)*$/
+/** Azure DevOps is the only forge that allows spaces, and letters of any script. */
+const AZURE_SEGMENT = /^[\p{L}\p{M}\p{N}_.:~-]+(?: [\p{L}\p{M}\p{N}_.:~-]+)*$/u
 export function isRepositorySegment(segment: string, forge: string): boolean {
   if (segment === '.' || segment === '..') return false
   return (forge === 'azure-devops' ? AZURE_SEGMENT : SEGMENT).test(segment)

@@ -13,7 +13,11 @@ it.each([
   ['https://www.github.com/owner/repo/pull/12/files?x#y', 'owner/repo', 12],
   ['https://git.acme.dev/group/sub/project/-/merge_requests/7', 'group/sub/project', 7],
   ['https://acme.dev/git/group/project/-/merge_requests/7', 'group/project', 7],
-  ['https://dev.azure.com/org/my%20project/_git/repo/pullrequest/5', 'org/my project/repo', 5],
+  [
+    'https://dev.azure.com/org/B%C3%BCcher%20%D1%87%D0%B0%D0%B9/_git/repo/pullrequest/5',
+    'org/Bücher чай/repo',
+    5,
+  ],
   ['https://github.com/owner/repo/pull/0', null, 0],
   ['https://github.com/owner/repo/pull/12a', null, 0],
   ['https://github.com/../repo%2F..%2Fx/pull/1', null, 0],

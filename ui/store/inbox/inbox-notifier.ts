@@ -202,7 +202,6 @@ export function createInboxNotifier(
     )
   }
   function showToast(item: InboxItem, body: string, requestId: string | undefined): void {
-    const id = `inbox:${item.key}`
     const neutral = { color: 'neutral', variant: 'outline' } as const
     const toInbox = { ...neutral, onClick: () => open({ inboxKey: item.key }) }
     const toThread = () => {
@@ -216,6 +215,9 @@ export function createInboxNotifier(
       item.source.kind === 'ai' && item.kind !== 'aiNotification' && item.kind !== 'aiCompletion'
         ? (pendingOf(item, requestId) ?? summaryOf(item)?.pending.find(pending => pending.kind === kind))
         : undefined
+    // Each request has a toast of its own. After a press on a button, the UI library soon removes whatever has the id of that toast,
+    // and the agent may have asked again by then.
+    const id = `inbox:${asked?.key ?? item.key}`
     live.delete(id)
     if (asked) {
       // The text isn't shortened: "Allow once" is beside it, so the whole command must be readable.

@@ -153,7 +153,7 @@ export interface PullRequestWriteOperations {
   replyToPullRequestReviewThread: Write<[inReplyTo: ForgeItemId, body: string], void>
   setPullRequestReviewThreadResolved: Write<[threadNodeId: string, resolved: boolean], void>
   /** Marks a file as viewed. The mark is shown immediately, and kept even if the forge refuses it. */
-  setPullRequestFileViewed: Write<[path: string, viewed: boolean], void>
+  setPullRequestFileViewed: Write<[path: string, viewed: boolean, commitId: string], void>
 }
 
 /** Tells the backend which pull requests are visible, so that it keeps their data up to date. */

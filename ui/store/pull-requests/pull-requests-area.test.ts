@@ -293,13 +293,15 @@ test('a file marked as viewed stays marked, even if an older reply lacks it', as
   const read = backend.hold('get_pull_request_viewed_files')
   const loading = store.loadPullRequestViewedFiles(shop, pull)
   await expect.poll(() => backend.countCalls('get_pull_request_viewed_files')).toBe(1)
-  await store.setPullRequestFileViewed(shop, pull, 'b.ts', true)
+  await store.setPullRequestFileViewed(shop, pull, 'b.ts', true, 'head')
   read()
   await loading
   expect(viewed()).toEqual(['a.ts', 'b.ts'])
 
   const sent = backend.hold('set_pull_request_file_viewed')
-  const marks = [true, false].map(isViewed => store.setPullRequestFileViewed(shop, pull, 'c.ts', isViewed))
+  const marks = [true, false].map(isViewed =>
+    store.setPullRequestFileViewed(shop, pull, 'c.ts', isViewed, 'head'),
+  )
   await store.loadPullRequestViewedFiles(shop, pull, { forceRefresh: true })
   expect(viewed()).toEqual(['a.ts'])
   expect(backend.countCalls('set_pull_request_file_viewed')).toBe(2)

@@ -81,7 +81,7 @@ export function createPullRequestViewedFiles({
       await flight
       return viewedFilesByKey[key] ?? null
     },
-    async setPullRequestFileViewed(projectId, pullId, path, viewed) {
+    async setPullRequestFileViewed(projectId, pullId, path, viewed, commitId) {
       const cwd = requirePath(projectId)
       const key = pullRequestKey(projectId, pullId)
       mark(key, path, viewed)
@@ -96,6 +96,7 @@ export function createPullRequestViewedFiles({
           ...readPullRequestId(pullId),
           path,
           viewed,
+          commitId,
         })
       }
       const sent: Mark = { viewed, sending: send() }

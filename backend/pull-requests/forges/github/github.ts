@@ -10,6 +10,7 @@ import {
   type Forge,
   type Lists,
   type PullRequestChange,
+  requireSeen,
   type WantedLists,
 } from '../forge.ts'
 import { ForgeError, ForgeHttp, githubAddress, restrictingOrg, webAddress, webBase } from '../http.ts'
@@ -155,10 +156,11 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
   }
   const change = (question: string, input: object) => ask<Record<string, never>>(question, { input })
 
-  async function pullId(repo: string, number: number): Promise<string> {
-    const { repository } = await ask<InPull<{ id: string }>>(questions.PULL_ID, { ...split(repo), number })
-    return repository.pullRequest.id
+  async function pullAndHead(repo: string, number: number) {
+    type Answer = InPull<{ id: string; headRefOid: string }>
+    return (await ask<Answer>(questions.PULL_ID, { ...split(repo), number })).repository.pullRequest
   }
+  const pullId = async (repo: string, number: number) => (await pullAndHead(repo, number)).id
 
   /** Present names of repositories, by the names of the remotes. A search finds nothing under a former name. */
   const presentNames = new Map<string, string>()
@@ -372,8 +374,14 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     if (remove.length)
       await change(questions.MUTATIONS.removeLabels, { labelableId, labelIds: idsOf(remove) })
   }
-  async function markFiles(repo: string, number: number, paths: readonly string[], viewed: boolean) {
-    const pullRequestId = await pullId(repo, number)
+  async function markFiles(
+    repo: string,
+    number: number,
+    { commitId, paths, viewed }: PullRequestChange & { kind: 'viewed' },
+  ): Promise<void> {
+    const { id: pullRequestId, headRefOid } = await pullAndHead(repo, number)
+    // GitHub marks files at the newest commit, so changes that the person hasn't seen would count as viewed, too.
+    if (viewed) requireSeen(headRefOid, commitId)
     for (let start = 0; start < paths.length; start += MARKED_AT_ONCE) {
       const inputs = paths
         .slice(start, start + MARKED_AT_ONCE)
@@ -479,7 +487,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
         })
         break
       case 'viewed':
-        await markFiles(repo, number, wanted.paths, wanted.viewed)
+        await markFiles(repo, number, wanted)
     }
     return {}
   }

@@ -157,7 +157,7 @@ export const BRANCH = `query Branch($owner: String!, $name: String!, $branch: St
     }
   }
 }`
-export const PULL_ID = `${PULL}) { ${IN_PULL} { id } } }`
+export const PULL_ID = `${PULL}) { ${IN_PULL} { id headRefOid } } }`
 export const REACTED = `query Reacted($id: ID!) { node(id: $id) { ... on Reactable { ${REACTIONS} } } }`
 
 const mutation = (name: string, input: string, answer: string) =>

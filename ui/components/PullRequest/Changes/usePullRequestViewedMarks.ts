@@ -61,7 +61,7 @@ export function usePullRequestViewedMarks(source: {
       setPullRequestViewedFiles(pane().id, { headSha: head, paths: [...paths] })
       const [project, pull] = [projectId(), pullId()]
       if (keepsMarks() && project && pull !== null)
-        setPullRequestFileViewed(project, pull, path, isViewed).catch((error: unknown) =>
+        setPullRequestFileViewed(project, pull, path, isViewed, head).catch((error: unknown) =>
           onSyncError(toErrorMessage(error)),
         )
       return isViewed

@@ -92,7 +92,8 @@ export interface PullRequestReviewInput {
   cancelComment: () => void
   /** Whether a new comment field may take the focus. If the same field was only mounted again, returns its earlier selection. */
   claimComposerFocus: () => boolean | Caret
-  leaveComposerFocus: (caret: Caret) => void
+  /** Keeps the selection for a field that is mounted again. Returns false if the comment is done, so that no field follows. */
+  leaveComposerFocus: (caret: Caret) => boolean
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
   /**
    * Asks what to do with an unfinished comment before the person goes on. Resolves to false if they cancel; null if there is
@@ -356,7 +357,10 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       left = null
       return claimed
     },
-    leaveComposerFocus: caret => (left = caret),
+    leaveComposerFocus(caret) {
+      left = caret
+      return composer.value.value.anchor !== null
+    },
     async addSingleComment(comment) {
       const [at, commitId] = [place(), headSha()]
       if (!at || !commitId) {

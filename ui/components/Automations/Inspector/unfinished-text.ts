@@ -1,0 +1,9 @@
+import { inject, type InjectionKey, provide, type Ref, ref } from 'vue'
+
+const KEY: InjectionKey<Readonly<Ref<boolean>>> = Symbol('automation-unfinished-text')
+
+/** Tells the fields of an automation whether what the person writes in one of them isn't saved yet. */
+export function provideUnfinishedText(isUnfinished: Readonly<Ref<boolean>>): void {
+  provide(KEY, isUnfinished)
+}
+export const useUnfinishedText = (): Readonly<Ref<boolean>> => inject(KEY, () => ref(false), true)
