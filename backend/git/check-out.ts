@@ -50,9 +50,7 @@ export async function addWorktreeFolder(cwd: string, path: string, args: readonl
     if (existsSync(join(path, '.git'))) return noteHook(error)
     const option = args.indexOf('-b')
     if (option >= 0) await runGit(cwd, ['branch', '-D', '--', args[option + 1]!]).catch(() => {})
-    // Git gives up if it meets a worktree that another git is just adding, for example when ten tasks begin at once.
-    if (!/^fatal: failed to read .*commondir/m.test((error as GitError).output)) throw error
-    await addWorktreeFolder(cwd, path, args)
+    throw error
   })
   await noteOwnBranch(path)
   // Git compares a file's content each time if it is as old as the index, to the second. For a film, that takes as long as copying it.
