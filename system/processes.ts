@@ -75,8 +75,8 @@ function askWindows(): Process[] {
       return { ...none, pid: Number(pid), parent: Number(parent), name: name.replace(/\.exe$/i, '') }
     })
   const places = new Map(processes.map(({ pid }, place) => [pid, place]))
-  // They are listed in the order of their start. A parent that comes later has got the id of one that has ended: without this, the
-  // desktop itself may count as started by an agent, and end with it.
+  // Windows lists processes in the order of their start, and uses the ids of ended ones again. So a parent that is listed later is no
+  // parent. Otherwise the desktop itself could count as started by an agent, and end with that agent.
   return processes.map((one, place) => (places.get(one.parent)! > place ? { ...one, parent: 0 } : one))
 }
 let listed: Process[] | undefined

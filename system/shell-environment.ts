@@ -24,7 +24,7 @@ const BEFORE_PROMPT: Readonly<Record<string, string>> = {
   fish: 'emit fish_prompt',
 }
 
-/** What programs inherit from the shell that starts them. */
+/** The variables and rights that programs inherit from the shell that starts them. */
 export interface ShellEnvironment {
   variables: Record<string, string>
   /** Rights that new files don't get, as a number with three octal digits. */

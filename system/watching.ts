@@ -27,7 +27,7 @@ interface Tree {
   watched: Set<WatchedFolder>
 }
 /**
- * All trees on Windows. It doesn't let anybody rename a folder in which another one is watched, neither in the Explorer nor by `git
+ * All trees on Windows. Windows doesn't let anybody rename a folder in which another one is watched, neither in the Explorer nor by `git
  * mv`. So whatever is watched in a project goes by the watcher of the project's own folder, which may be renamed.
  */
 const trees = new Set<Tree>()
@@ -88,7 +88,7 @@ export function watchFolder(wanted: WatchedFolder): () => void {
   const home = findTree(folder) ?? openTree(within ?? folder, recursive || within !== undefined)
   home.watched.add(wanted)
   return () => {
-    // Another tree may have taken it over.
+    // The folder may belong to another tree by now.
     for (const tree of trees) if (tree.watched.delete(wanted) && !tree.watched.size) end(tree)
   }
 }

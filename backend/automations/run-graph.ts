@@ -63,7 +63,7 @@ export function planWalk(
 
 /**
  * Runs the nodes of a graph. A node waits until the run has either come by each of its incoming connections, or can't any more.
- * It runs if at least one was used.
+ * The node then runs if the run has come by at least one of them.
  */
 export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,

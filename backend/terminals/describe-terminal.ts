@@ -12,7 +12,7 @@ export function describeTerminal(
 ): ActivityItem | null {
   const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
   // A shell that has ended is listed if a pane shows it, because it may just not have been started again since a restart of Orvo.
-  // It is also listed if its end has interrupted a command.
+  // A shell whose end has interrupted a command is listed without a pane, too.
   const wasCutOff = session.hasLostWork && !isShown
   if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
   const { lastLine, leftRunning: left } = session

@@ -149,7 +149,7 @@ export function transcriptRunStatus(
     status: AiSessionStatus
     error?: string | null
     threadModel: string
-    /** What is done before the agent gets the prompt. Null once its program runs. */
+    /** Status text until the agent's program runs, and null afterwards. */
     start?: string | null
   },
 ): TranscriptRunStatus {
