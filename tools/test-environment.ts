@@ -28,6 +28,8 @@ export function setUpTestEnvironment(): void {
   process.env.TMPDIR = join(folder, 'l', name)
   process.env.HOME = join(folder, 'l', name, 'home')
   mkdirSync(process.env.HOME)
+  // Terminals start the shell that this variable names. A CI system has none, and developers have several.
+  process.env.SHELL = '/bin/bash'
   for (const variable of Object.keys(process.env).filter(name => PERSONAL_VARIABLES.test(name)))
     delete process.env[variable]
   process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
