@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
+import { findEncoding } from '../git/reads/encodings.ts'
+import { encodeEdited } from '../git/reads/text-form.ts'
+import { isBinary } from '../git/worktrees/worktree-changes.ts'
 import { isInGitFolder, requireInRepository, resolveInside } from '../resolve-inside.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
 import { toolDiffs } from './tool-texts.ts'
@@ -60,9 +63,20 @@ async function checkRegular(path: string): Promise<void> {
   const found = await stat(path).catch(() => null)
   if (found && !found.isFile() && !found.isDirectory()) throw new Error(`${path} is no file.`)
 }
+const encodingOf = (path: string, bytes: Buffer) =>
+  findEncoding(isBinary(bytes) ? [] : [bytes], { cwd: dirname(path), path: basename(path) })
 async function readRegular(path: string): Promise<string> {
   await checkRegular(path)
-  return await readFile(path, 'utf8')
+  const bytes = await readFile(path)
+  return (await encodingOf(path, bytes)).decode(bytes)
+}
+/**
+ * Encodes an agent's text as the file is. Fails for a text that the agent has read in a wrong encoding, which would replace every letter
+ * by "\ufffd".
+ */
+async function encodeAsBefore(path: string, text: string): Promise<Uint8Array> {
+  const before = await readFile(path).catch(() => Buffer.alloc(0))
+  return encodeEdited(before, await encodingOf(path, before), text)
 }
 
 /** Reads and writes files for an agent, but only within the folder in which it works. */
@@ -98,7 +112,7 @@ export class AgentFiles {
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
-      writeWholeFile(full, content)
+      writeWholeFile(full, await encodeAsBefore(full, content))
     } catch (error) {
       throw toFileRefusal(path, error)
     }
