@@ -79,6 +79,13 @@ async function encodeAsBefore(path: string, text: string): Promise<Uint8Array> {
   return encodeEdited(before, await encodingOf(path, before), text)
 }
 
+interface Refusal {
+  displayName: string
+  toolKind: 'edit' | 'read'
+  output: string
+  /** Left out for a write that has failed. */
+  outcome?: 'declined'
+}
 /** Reads and writes files for an agent, but only within the folder in which it works. */
 export class AgentFiles {
   constructor(
@@ -114,7 +121,13 @@ export class AgentFiles {
       await checkRegular(full)
       writeWholeFile(full, await encodeAsBefore(full, content))
     } catch (error) {
-      throw toFileRefusal(path, error)
+      const refusal = toFileRefusal(path, error)
+      this.show({
+        displayName: `Not written: ${basename(path)}`,
+        toolKind: 'edit',
+        output: refusal.message,
+      })
+      throw refusal
     }
     this.note({ ...files, diffs: [{ path: full, oldText: null, newText: content }], ended: true })
     return {}
@@ -131,11 +144,18 @@ export class AgentFiles {
       ? `${path} belongs to Git, which may run what is written there.`
       : `${path} lies outside the folder of this thread (${this.folder}).`
     const remedy = isGits ? 'Use the git command.' : 'To work on it, open a thread in its folder.'
-    const output = `${message} Nothing was ${verb}. ${remedy}`
-    const toolKind = verb === 'written' ? 'edit' : 'read'
-    const call = { toolId: randomUUID(), toolKind, atMs: Date.now() }
-    this.tell({ kind: 'tool-start', ...call, toolName: 'file', displayName: `Refused: ${path}` })
-    this.tell({ kind: 'tool-complete', ...call, output, success: false, outcome: 'declined' })
+    this.show({
+      displayName: `Refused: ${path}`,
+      toolKind: verb === 'written' ? 'edit' : 'read',
+      output: `${message} Nothing was ${verb}. ${remedy}`,
+      outcome: 'declined',
+    })
     throw new AgentRefusal(INVALID_PARAMS, message)
+  }
+  /** Shows in the thread what wasn't done. Some agents leave out the reason: Gemini reports only "[object Object]". */
+  private show({ displayName, toolKind, output, outcome }: Refusal): void {
+    const call = { toolId: randomUUID(), toolKind, atMs: Date.now() }
+    this.tell({ kind: 'tool-start', ...call, toolName: 'file', displayName })
+    this.tell({ kind: 'tool-complete', ...call, output, success: false, outcome })
   }
 }
