@@ -71,8 +71,8 @@ async function readRegular(path: string): Promise<string> {
   return (await encodingOf(path, bytes)).decode(bytes)
 }
 /**
- * Encodes an agent's text as the file is. Fails for a text that the agent has read in a wrong encoding, which would replace every letter
- * by "\ufffd".
+ * Encodes an agent's text in the encoding that the file has. Fails if the agent has read the file in a wrong one, because "\ufffd" then
+ * stands for every letter.
  */
 async function encodeAsBefore(path: string, text: string): Promise<Uint8Array> {
   const before = await readFile(path).catch(() => Buffer.alloc(0))
