@@ -267,7 +267,7 @@ export class PseudoTerminal {
     // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
     const isByCommandInterpreter = !isScript || verbatim
     const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
-    if (isAtWork()) this.write(CTRL_C)
+    if (isAtWork() && !this.endsInInterrupt) this.write(CTRL_C)
     while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
