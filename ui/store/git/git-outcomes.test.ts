@@ -159,7 +159,7 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
 
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
   backend.answers.fetch_git_repository = () => snapshot
-  await store.refreshGitProject('id:/pub')
+  // Only the fetch finds that the branch was deleted at the remote.
   for (const ask of [fetch, sync]) {
     toasts.value = []
     await ask('id:/pub')
