@@ -50,7 +50,7 @@ const REFUSED_PUSH = /^error: failed to push some refs/m
  * Matches what a remote says when it refuses. The person's own hook has let the push pass then. Its output may be long, and would hide
  * the reason.
  */
-const REMOTE_REFUSED = /^(?:remote: |To .+\n ! \[)[^]*^ ! \[[^]*?(?=^error: )/m
+const REMOTE_REFUSED = /^(?:remote: |To .+\n(?= ! \[))[^]*^ ! \[[^]*?(?=^error: )/m
 /** Extracts the reason from the output of a refused push, in which the hook or the remote writes it in lines of its own. */
 function explainRefusedPush(output: string): GitError {
   const said = (REMOTE_REFUSED.exec(output)?.[0] ?? output)

@@ -330,8 +330,9 @@ test.each([
     repo.git('push', '-q', '-u', 'origin', 'fix')
     repo.git('-C', remote, 'update-ref', '-d', 'refs/heads/fix')
     repo.commit('later')
-    for (const time of ['first', 'second'])
-      await expect(run({ cwd, limit: 1 }), time).rejects.toThrow('origin/fix was deleted at the remote')
+    // The first request finds that out, and the second one knows it.
+    for (let i = 0; i < 2; i++)
+      await expect(run({ cwd, limit: 1 })).rejects.toThrow('origin/fix was deleted at the remote')
     expect(repo.git('-C', remote, 'for-each-ref')).toBe('')
     const { summary } = (await remoteChanges.fetchRepository({ cwd, limit: 1 }))!
     expect(summary).toMatchObject({ branch: 'fix', upstream: null })
