@@ -119,7 +119,11 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
   if (!tree && from && to) await requireNothingOverwritten(repository, to, { from })
   const begun = beginOperation(repository, args, tree).catch((error: GitError) => {
     if (/is now empty|nothing to commit/.test(error.output ?? ''))
-      throw new GitError('All that this commit changes is there already.')
+      throw new GitError(
+        command[0] === 'revert'
+          ? 'Nothing of this commit is left here to revert.'
+          : 'All that this commit changes is there already.',
+      )
     throw error
   })
   return await tellOutcome(cwd, repository, begun)
