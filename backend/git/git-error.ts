@@ -25,6 +25,12 @@ export const reword = (error: GitError, message: string, reason = error.reason):
 export const tellMore = (error: GitError, sentence: string): GitError =>
   reword(error, `${error.message.replace(/\.?$/, '.')} ${sentence}`)
 
+/** The error for files that git still lists as conflicts. Saving a resolved file in another editor doesn't stage it. */
+export const unresolvedError = (before: string): GitError =>
+  new GitError(
+    `Resolve the conflicts before ${before}. If you have done that in another editor, open each file’s conflict here and press “Save and Stage”.`,
+    'unresolved',
+  )
 /** Git's exit code for an option that it doesn't know. */
 const WRONG_USAGE = 129
 

@@ -169,6 +169,17 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
     })
   }
 
+  const gone = {
+    kind: 'local',
+    shortName: summary.branch,
+    upstream: 'origin/till',
+    gone: true,
+    updatedAt: '',
+  }
+  snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, branches: [gone], recentCommits: [] }
+  await fetch('id:/pub')
+  expect(toasts.value.at(-1)!.title).toBe('Deleted at the remote')
+
   const ofPull = { ...summary, upstream: null, ahead: 0, pullRequestPush: 'fork' }
   snapshot = { summary: ofPull, recentCommits: commits('b') }
   await store.refreshGitProject('id:/pub')

@@ -527,10 +527,17 @@ export function useGitActions(): GitActions {
             ? { description: "This PR is from a fork you can't push to" }
             : { description: 'Its new commits can be taken in from its own pane.', actions: [publish] }
         if (pullRequestPush) return { title: `${branch} belongs to a pull request`, ...ofPull }
+        const former = store
+          .getGitRepoSnapshot(projectId)
+          ?.branches?.find(({ shortName }) => shortName === branch)
         if (branch && upstream === null)
           return {
-            title: 'Not published yet',
-            description: `${branch} is only on this computer.`,
+            ...(former?.gone
+              ? {
+                  title: 'Deleted at the remote',
+                  description: `${former.upstream} is gone, perhaps after a merge. ${branch} is still on this computer.`,
+                }
+              : { title: 'Not published yet', description: `${branch} is only on this computer.` }),
             actions: [publish],
           }
         // The message names the branch, because others may have new commits, which are shown in their rows.
