@@ -129,7 +129,7 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
   const { fetch, push, sync } = useGitActions()
   const commits = (...shas: string[]) => shas.map(sha => ({ sha }))
   const summary = { branch: 'taps', upstream: 'fork/taps' as string | null, ahead: 2, headSha: 'b' }
-  let snapshot = { summary, recentCommits: commits('b', 'a') }
+  let snapshot: object = { summary, recentCommits: commits('b', 'a') }
   backend.answers.get_git_repo_snapshot = () => snapshot
   await store.refreshGitProject('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'c' }, recentCommits: commits('c', 'b', 'a') }
