@@ -332,7 +332,7 @@ test.each([
     repo.commit('later')
     // The first request finds that out, and the second one knows it.
     for (let i = 0; i < 2; i++)
-      await expect(run({ cwd, limit: 1 })).rejects.toThrow('origin/fix was deleted at the remote')
+      await expect(run({ cwd, limit: 1 })).rejects.toThrow("origin/fix doesn't exist at the remote")
     expect(repo.git('-C', remote, 'for-each-ref')).toBe('')
     const { summary } = (await remoteChanges.fetchRepository({ cwd, limit: 1 }))!
     expect(summary).toMatchObject({ branch: 'fix', upstream: null })

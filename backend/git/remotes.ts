@@ -143,12 +143,12 @@ async function mergeUpstream(
 async function fetchUpstream(root: string, branch: string | null): Promise<void> {
   await fetchFrom(root, (await runGit(root, ['config', `branch.${branch}.remote`])).trim())
 }
-/** Reads the status, and fails if the remote no longer has the branch that the checked-out one follows. */
+/** Reads the status, and fails if the remote lacks the branch that the checked-out one follows. */
 async function readFollowing(root: string): Promise<Status> {
   const status = await readGitStatus({ root }, 'normal')
   if (!status.goneUpstream) return status
   throw new GitError(
-    `${status.goneUpstream} was deleted at the remote. If it was merged there, go on in another branch. Otherwise publish ${status.branch} again.`,
+    `${status.goneUpstream} doesn't exist at the remote. If it was merged and deleted there, go on in another branch. Otherwise publish ${status.branch}.`,
   )
 }
 async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {

@@ -18,7 +18,7 @@ export interface Status {
   headSha: string | null
   branch: string | null
   upstream: string | null
-  /** The upstream, if the remote no longer has that branch, as after the merge of a pull request. `upstream` is null then. */
+  /** The upstream, if the remote lacks that branch, as after the merge of a pull request. `upstream` is null then. */
   goneUpstream: string | null
   ahead: number
   behind: number

@@ -178,7 +178,7 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
   }
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, branches: [gone], recentCommits: [] }
   await fetch('id:/pub')
-  expect(toasts.value.at(-1)!.title).toBe('Deleted at the remote')
+  expect(toasts.value.at(-1)!.title).toBe('Not at the remote')
 
   const ofPull = { ...summary, upstream: null, ahead: 0, pullRequestPush: 'fork' }
   snapshot = { summary: ofPull, recentCommits: commits('b') }

@@ -514,7 +514,7 @@ export function useGitActions(): GitActions {
     },
     fetch(projectId, { worktreePath } = {}) {
       const checkout = checkoutOf(projectId, { worktreePath })
-      // Asked after the fetch, which may find that the branch was deleted at the remote.
+      // Asked after the fetch, which may find that the remote has deleted the branch.
       async function describeNothing(): Promise<Nothing> {
         const { branch, pullRequestPush, upstream } = summaryOf(checkout) ?? {}
         const publish = {
@@ -534,8 +534,8 @@ export function useGitActions(): GitActions {
           return {
             ...(former?.gone
               ? {
-                  title: 'Deleted at the remote',
-                  description: `${former.upstream} is gone, perhaps after a merge. ${branch} is still on this computer.`,
+                  title: 'Not at the remote',
+                  description: `There is no ${former.upstream}, perhaps since a merge. ${branch} is still on this computer.`,
                 }
               : { title: 'Not published yet', description: `${branch} is only on this computer.` }),
             actions: [publish],

@@ -428,8 +428,6 @@ export function useGitCommitActions(): GitCommitActions {
       const { projectId, remote } = store.state.git.tagDialog
       const result = await attempt(options => store.submitGitTagDialog(input, options), {
         title: 'Could not create tag',
-        ref: input.name,
-        ...(projectId && { projectId }),
         fallback: 'Git refused the tag name.',
         ...(projectId && input.push && { remote: { projectId, name: 'Push' } }),
       })
