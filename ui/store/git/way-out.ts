@@ -51,8 +51,6 @@ const introduce = (done: string): string => {
 
 /** Runs a command that asks the person something, in a tab of its own. */
 async function askInTerminal(store: Velmora, name: string, command: string, cwd: string) {
-  // The dialog from which this was pressed would cover the terminal. Its message is there again when it is reopened.
-  store.closeGitAmendMessageDialog()
   const pane = await store.openCustomScriptInDedicatedTab({ name, command, cwd })
   // The tab may be there from an earlier press. Its output may no longer be true, or its question was left unanswered.
   if (pane) await store.runScript(pane.paneId)
