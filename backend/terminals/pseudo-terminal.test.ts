@@ -92,6 +92,21 @@ test('typed text arrives while files on a lost disk keep all threads waiting', a
   expect(await exit).toBe(7)
 })
 
+test('text that a program does not read blocks nothing, also after Ctrl+C', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-unread-'))
+  const goesOn = join(folder, 'goes-on')
+  const { terminal, output, exit } = run(
+    `stty raw; echo up; n=50; until [ -e "${goesOn}" ] || [ $n = 0 ]; do sleep 0.1; n=$((n - 1)); done
+    [ -e "${goesOn}" ]; code=$?; head -c 100001 >/dev/null; exit $code`,
+  )
+  await expect.poll(output).toContain('up')
+  terminal.write('\x03')
+  terminal.write('x'.repeat(100_000))
+  closeSync(openSync(goesOn, 'w'))
+  expect(await exit).toBe(0)
+  rmSync(folder, { recursive: true })
+})
+
 test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody could continue it', async () => {
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.stdin.once('data', typed => process.exit(typed.length)); console.log('up')"`,

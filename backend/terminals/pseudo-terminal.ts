@@ -277,8 +277,10 @@ export class PseudoTerminal {
   private hasMode(name: string): boolean {
     const { fd } = this.pty
     if (fd === undefined) return false
-    const stdio: StdioOptions = [fd, 'pipe', 'ignore']
-    const modes = spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout ?? ''
+    // Node.js lets a file that it passes on as input, output or errors wait from then on, also here: typed text that a program doesn't
+    // read would block the whole backend.
+    const stdio: StdioOptions = ['ignore', 'pipe', 'ignore', fd]
+    const modes = spawnSync('sh', ['-c', 'stty -a <&3'], { stdio, encoding: 'utf8' }).stdout ?? ''
     return modes.split(/[\s;]+/).includes(name)
   }
   /**
