@@ -18,6 +18,8 @@ export const UTF_8: Encoding = {
   decode: bytes => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes),
   encode: text => Buffer.from(text),
 }
+/** Stands in a decoded text for bytes that are no letter in its encoding. */
+export const LOST_LETTER = '\ufffd'
 /** Encoding of texts that are too short to tell one. In Europe, most older files have it. */
 const USUAL = 'windows-1252'
 
@@ -88,18 +90,32 @@ async function listDetected(bytes: Uint8Array): Promise<string[]> {
 }
 
 /**
+ * Tells if a text is in UTF-8 except for a few bytes, such as a name that was pasted in an older encoding. In a text that is wholly in an
+ * older one, nearly no letter is right as UTF-8.
+ */
+function isMostlyUtf8(bytes: Uint8Array): boolean {
+  const letters = UTF_8.decode(bytes).match(/[^\0-\x7f]/gu) ?? []
+  return letters.filter(letter => letter !== LOST_LETTER).length > letters.length / 2
+}
+
+/**
  * Finds the encoding in which the versions of a file are that aren't in UTF-8: what the repository says, or else what their letters
  * tell. All versions together tell more than each of them.
  */
 export async function findEncoding(versions: readonly Uint8Array[], place: TextPlace): Promise<Encoding> {
   const bytes = Buffer.concat(versions.filter(version => !isUtf8(version)))
   if (!bytes.length) return UTF_8
-  for (const list of [listNamed, () => listDetected(bytes)])
-    for (const name of await list(place)) {
+  const findFitting = async (names: readonly string[]): Promise<Encoding | null> => {
+    for (const name of names) {
       const encoding = await getEncoding(name)
-      if (encoding && !encoding.decode(bytes).includes('\ufffd')) return encoding
+      if (encoding && !encoding.decode(bytes).includes(LOST_LETTER)) return encoding
     }
-  return (await getEncoding(USUAL))!
+    return null
+  }
+  const named = await findFitting(await listNamed(place))
+  if (named) return named
+  if (isMostlyUtf8(bytes)) return UTF_8
+  return (await findFitting(await listDetected(bytes))) ?? (await getEncoding(USUAL))!
 }
 /** Decodes one of a file's versions. It may be in UTF-8 although others aren't, because somebody has converted the file. */
 export const decodeVersion = (encoding: Encoding, bytes: Uint8Array): string =>

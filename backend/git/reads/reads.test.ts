@@ -162,12 +162,14 @@ test('reads texts in older encodings: named by the repository, told by their let
   write('named', 'a4a0') // "да" in the encoding of old terminals. Elsewhere, "¤ "
   write('told', 'cff0e8e2e5f2') // "Привет" in windows-1251
   write('accents', '6e61ef76652072e973756de9') // "naïve résumé" in windows-1252, which could also be Polish
+  write('pasted', '5ac3bc72696368204bc3b66c6e20e9') // "Zürich Köln é", but only its last letter is in windows-1252
   const first = repo.commit('first')
   repo.write('told', 'Привет, мир\n')
   const second = repo.commit('second')
   const ofCommit = (sha: string, path: string) => readCommitFile({ cwd, sha, path, previousPath: null })
   expect(await ofCommit(first, 'named')).toEqual({ oldText: null, newText: 'да\n' })
   expect(await ofCommit(first, 'accents')).toEqual({ oldText: null, newText: 'naïve résumé\n' })
+  expect(await ofCommit(first, 'pasted')).toEqual({ oldText: null, newText: 'Zürich Köln \ufffd\n' })
   expect(await ofCommit(second, 'told')).toEqual({ oldText: 'Привет\n', newText: 'Привет, мир\n' })
   const { commits, lines } = await readBlame({ cwd, path: 'told', rev: first, ignoreWhitespace: false })
   expect([lines[0]!.text, Object.values(commits)[0]!.summary]).toEqual(['Привет', 'first'])

@@ -1,5 +1,6 @@
+import { isUtf8 } from 'node:buffer'
 import { diffTextLines, splitWholeLines } from '@shared/line-diff.ts'
-import { type Encoding, UTF_8 } from './encodings.ts'
+import { type Encoding, LOST_LETTER, UTF_8 } from './encodings.ts'
 
 /** Matches conflict markers and the other branch's lines between them, whose line ends don't count as the file's own. */
 const FOREIGN_LINES = /^<{7}[^\n]*\n|^={7}\r?\n(?:[^\n]*\n)*?>{7}[^\n]*(?:\n|$)/gm
@@ -37,10 +38,11 @@ function splitBytes(bytes: Uint8Array): Uint8Array[] {
 }
 /**
  * Encodes an edited text in the encoding of its file. Lines that weren't edited keep their bytes, so that nothing is lost if the
- * encoding was taken for another. Throws if the encoding lacks a letter of an edited line.
+ * encoding was taken for another. Throws if the encoding lacks a letter of an edited line, or if such a line has lost letters, because
+ * the editor has read the file in a wrong encoding.
  */
 export function encodeEdited(file: Uint8Array, encoding: Encoding, text: string): Uint8Array {
-  if (encoding === UTF_8) return encoding.encode(text)
+  if (encoding === UTF_8 && isUtf8(file)) return encoding.encode(text)
   const before = splitBytes(file).map(bytes => ({ bytes, text: encoding.decode(bytes) }))
   const rows = diffTextLines(before.map(line => line.text).join(''), text)
   const kept = new Map(rows.map(({ newNumber, oldNumber }) => [newNumber, before[(oldNumber ?? 0) - 1]]))
@@ -48,6 +50,14 @@ export function encodeEdited(file: Uint8Array, encoding: Encoding, text: string)
     const same = kept.get(index + 1)
     // A last line may differ only in its line feed.
     if (same?.text === line) return same.bytes
+    if (line.includes(LOST_LETTER))
+      throw new Error(
+        `A changed line has “${LOST_LETTER}” where letters were lost in reading. ${
+          encoding === UTF_8
+            ? 'Write the right letters there, or leave that line as it was.'
+            : `The file is in the encoding ${encoding.name}. Read it in that, or convert it to UTF-8 first.`
+        }`,
+      )
     const missing = [...line].find(letter => encoding.decode(encoding.encode(letter)) !== letter)
     if (!missing) return encoding.encode(line)
     throw new Error(
