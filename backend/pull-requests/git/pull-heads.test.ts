@@ -65,7 +65,7 @@ test('a clone with only the latest commits gets earlier ones only from the perso
   await expect(open(7, 'pears', pears)).rejects.toMatchObject({ reason: 'cutOff' })
   expect(inClone('rev-list', '--all')).toBe(cloned)
 
-  // What began after the clone needs only new commits.
+  // A branch that began after the clone needs only new commits.
   inClone('switch', '-q', '-c', 'plums')
   writeFileSync(join(cwd, 'plums.txt'), 'plums 3\n')
   inClone('add', '--all')

@@ -77,8 +77,8 @@ async function fetchRefs(
 }
 
 /**
- * Refuses what may need the whole history in a clone that has only its latest commits (`--depth`). With any branch that began before
- * these, git brings all earlier commits of the repository, which may be gigabytes, and they stay.
+ * Error for a clone that has only its latest commits (`--depth`). With any branch that began before these, git would fetch the whole
+ * history, which may be gigabytes and stays in the person's clone. So only the person begins that.
  */
 const cutOffError = () =>
   new GitError(
@@ -174,10 +174,8 @@ export async function readPullDiff({ cwd, baseSha, headSha }: Range): Promise<Gi
 const MAX_COMMITS = 250
 /** Lists the commits of a pull request, the oldest first. */
 export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise<PullRequestCommit[]> {
-  const [commits] = await Promise.all([
-    readLog(cwd, [headSha, `^${baseSha}`], MAX_COMMITS),
-    findMergeBase(cwd, baseSha, headSha),
-  ])
+  if (isShallow(cwd)) await findMergeBase(cwd, baseSha, headSha)
+  const commits = await readLog(cwd, [headSha, `^${baseSha}`], MAX_COMMITS)
   return commits.toReversed().map(commit => ({
     sha: commit.sha,
     shortSha: commit.shortSha,
@@ -207,7 +205,10 @@ export interface ShownFile {
 function requireBeginning(cwd: string, mergeBase: string | null): void {
   if (!mergeBase && isShallow(cwd)) throw cutOffError()
 }
-/** Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. */
+/**
+ * Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. Throws if
+ * the clone ends after it.
+ */
 export async function findMergeBase(cwd: string, baseSha: string, headSha: string): Promise<string> {
   const found = (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()
   requireBeginning(cwd, found)
