@@ -241,7 +241,11 @@ export async function endProcesses(
 ): Promise<void> {
   const isOver = typeof patience === 'number' ? after(patience) : patience
   const killed = new Set<number>()
-  const next = async () => (await list()).filter(({ pid }) => !killed.has(pid))
+  const next = async () => {
+    // Other systems than Linux share one list of processes until then. Those that have ended since would be listed for ever.
+    await breathe()
+    return (await list()).filter(({ pid }) => !killed.has(pid))
+  }
   for (let running = await next(); running.length; running = await next()) {
     for (const { pid } of running) if (!asked.has(pid)) askToEnd(pid)
     for (const { pid } of running) asked.add(pid)

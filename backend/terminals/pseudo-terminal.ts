@@ -1,4 +1,4 @@
-import { spawnSync, type StdioOptions } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
@@ -141,10 +141,9 @@ export class PseudoTerminal {
     const named = { name: 'xterm-256color', cols, rows, cwd, env }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid
-    if (process.platform === 'linux' && this.pty.ptsName) {
+    if (process.platform === 'linux') {
       try {
-        const { O_RDWR, O_NOCTTY, O_NONBLOCK } = constants
-        this.otherEnd = openSync(this.pty.ptsName, O_RDWR | O_NOCTTY | O_NONBLOCK)
+        this.otherEnd = this.openOtherEnd()
         this.pty._emittedClose = true
       } catch {
         // The terminal is closed already, so no more output comes.
@@ -267,12 +266,23 @@ export class PseudoTerminal {
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
   }
 
-  /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
+  /** Opens the program's side of the terminal. Throws if the terminal is closed already. */
+  private openOtherEnd(): number {
+    const { O_RDWR, O_NOCTTY, O_NONBLOCK } = constants
+    return openSync(this.pty.ptsName!, O_RDWR | O_NOCTTY | O_NONBLOCK)
+  }
+  /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows, which doesn't tell. */
   private hasMode(name: string): boolean {
-    if (this.otherEnd === null) return false
-    const stdio: StdioOptions = [this.otherEnd, 'pipe', 'ignore']
-    const modes = spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout ?? ''
-    return modes.split(/[\s;]+/).includes(name)
+    if (process.platform === 'win32') return false
+    try {
+      const input = this.openOtherEnd()
+      const modes =
+        spawnSync('stty', ['-a'], { stdio: [input, 'pipe', 'ignore'], encoding: 'utf8' }).stdout ?? ''
+      closeSync(input)
+      return modes.split(/[\s;]+/).includes(name)
+    } catch {
+      return false
+    }
   }
   /**
    * Notes which programs a typed Ctrl+C reaches: all in front that don't ignore it, unless one of them takes it for a key. Some may
@@ -332,7 +342,7 @@ export class PseudoTerminal {
     return () => {
       const now = performance.now()
       if (now > this.patientUntil) return true
-      if (this.options.isScript || this.otherEnd === null || now < nextLook) return false
+      if (this.options.isScript || now < nextLook) return false
       nextLook = now + SAVE_MS
       return this.hasMode('-icanon')
     }
