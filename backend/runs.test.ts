@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,7 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'
 import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
 import { isRunning, type Process, readProcess } from '@system/processes.ts'
-import { endProcesses } from '@system/runs.ts'
+import { createRunMark, endLostScripts, endProcesses } from '@system/runs.ts'
 
 let folder: string
 beforeEach(() => {
@@ -93,6 +94,26 @@ test.runIf(process.platform === 'linux')(
     const lists = [[ended], []]
     await endProcesses(() => lists.shift()!, 0, new Set([ended.pid]))
     expect(isRunning(other.pid!)).toBe(true)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'on macOS, a script in a process group of its own is found and ended after Orvo was killed',
+  async () => {
+    const { env, value } = createRunMark('script')
+    const shell = spawn('bash', ['-c', 'set -m; ORVO_RUN=$ORVO_RUN.$$ sleep 60 >/dev/null & echo $!'], {
+      env: { ...process.env, ...env },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    const [printed] = await once(shell.stdout, 'data')
+    // Debian's `ps` shows environments by another option.
+    const ps = `#!/bin/sh\n[ "$2" = -E ] && exec /bin/ps axeww -o pid=,command=\nexec /bin/ps "$@"\n`
+    writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+    onTestFinished(() => void vi.restoreAllMocks())
+    expect(isRunning(Number(printed))).toBe(true)
+    await endLostScripts([value])
+    expect(isRunning(Number(printed))).toBe(false)
   },
 )
 
