@@ -3,6 +3,8 @@ import { once } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+// Loaded here, because it chooses its binary by the system, and a test pretends another one.
+import '@lydell/node-pty'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'
 import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
@@ -97,6 +99,13 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+function become(system: 'linux' | 'darwin'): void {
+  // Debian's `ps` shows environments by another option than that of macOS.
+  const ps = `#!/bin/sh\n[ "$2" = -E ] && exec /bin/ps axeww -o pid=,command=\nexec /bin/ps "$@"\n`
+  writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(system)
+  onTestFinished(() => void vi.restoreAllMocks())
+}
 test.runIf(process.platform === 'linux')(
   'on macOS, a script in a process group of its own is found and ended after Orvo was killed',
   async () => {
@@ -106,11 +115,7 @@ test.runIf(process.platform === 'linux')(
       stdio: ['ignore', 'pipe', 'ignore'],
     })
     const [printed] = await once(shell.stdout, 'data')
-    // Debian's `ps` shows environments by another option.
-    const ps = `#!/bin/sh\n[ "$2" = -E ] && exec /bin/ps axeww -o pid=,command=\nexec /bin/ps "$@"\n`
-    writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
-    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
-    onTestFinished(() => void vi.restoreAllMocks())
+    become('darwin')
     expect(isRunning(Number(printed))).toBe(true)
     await endLostScripts([value])
     expect(isRunning(Number(printed))).toBe(false)
@@ -151,9 +156,10 @@ test.runIf(process.platform === 'linux').each([
   expect(await whatSurvives(end)).toEqual(theirs)
 })
 
-test.skipIf(process.platform === 'win32')(
-  'a server that a script starts with nohup goes on after it, and is named',
-  async () => {
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, a server that a script starts with nohup goes on after it, and is named',
+  async system => {
+    become(system)
     // Node.js hears the end of its terminal in spite of `nohup`.
     writeFileSync(join(folder, 'server.cjs'), `setInterval(() => {}, 1000)`)
     const { exit, printed } = runInTerminal('nohup node server.cjs & echo $! >server; sleep 0.5')
