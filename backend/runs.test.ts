@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -96,6 +96,20 @@ test.runIf(process.platform === 'linux')(
     const lists = [[ended], []]
     await endProcesses(() => lists.shift()!, 0, new Set([ended.pid]))
     expect(isRunning(other.pid!)).toBe(true)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'ending programs comes to an end, though a shell that the system hides starts the next one each time',
+  async () => {
+    const started: ChildProcess[] = []
+    onTestFinished(() => started.forEach(child => void child.kill()))
+    const start = () => {
+      started.push(spawn('sleep', ['60']))
+      return [readProcess(started.at(-1)!.pid!)!]
+    }
+    await endProcesses(start, 0)
+    expect(started.length).toBeLessThan(100)
   },
 )
 
