@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawnSync, type StdioOptions } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
@@ -132,6 +132,11 @@ export class PseudoTerminal {
    * give that up.
    */
   private readonly interrupted = new Set<number>()
+  /**
+   * Whether Ctrl+C was typed last. A program that has got more input since goes on, as a database's prompt does after a cancelled
+   * query, so it needs a new request to end.
+   */
+  private endsInInterrupt = false
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -143,9 +148,10 @@ export class PseudoTerminal {
     const named = { name: 'xterm-256color', cols, rows, cwd, env }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid
-    if (process.platform === 'linux') {
+    if (process.platform === 'linux' && this.pty.ptsName) {
       try {
-        this.otherEnd = this.openOtherEnd()
+        const { O_RDWR, O_NOCTTY, O_NONBLOCK } = constants
+        this.otherEnd = openSync(this.pty.ptsName, O_RDWR | O_NOCTTY | O_NONBLOCK)
         this.pty._emittedClose = true
       } catch {
         // The terminal is closed already, so no more output comes.
@@ -201,7 +207,8 @@ export class PseudoTerminal {
   write(data: string): boolean {
     const bytes = encodeInput(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
-    if (this.options.isScript && data.includes(CTRL_C)) this.noteInterrupt()
+    this.endsInInterrupt = data.endsWith(CTRL_C)
+    if (data.includes(CTRL_C)) this.noteInterrupt()
     this.queue.push(bytes)
     this.queued += bytes.length
     if (!this.writing) this.writeNext()
@@ -262,29 +269,19 @@ export class PseudoTerminal {
     // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
     const isByCommandInterpreter = !isScript || verbatim
     const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
-    if (isAtWork()) this.write(CTRL_C)
+    if (isAtWork() && !this.endsInInterrupt) this.write(CTRL_C)
     while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
   }
 
-  /** Opens the program's side of the terminal. Throws if the terminal is closed already. */
-  private openOtherEnd(): number {
-    const { O_RDWR, O_NOCTTY, O_NONBLOCK } = constants
-    return openSync(this.pty.ptsName!, O_RDWR | O_NOCTTY | O_NONBLOCK)
-  }
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows, which doesn't tell. */
   private hasMode(name: string): boolean {
-    if (process.platform === 'win32') return false
-    try {
-      const input = this.openOtherEnd()
-      const modes =
-        spawnSync('stty', ['-a'], { stdio: [input, 'pipe', 'ignore'], encoding: 'utf8' }).stdout ?? ''
-      closeSync(input)
-      return modes.split(/[\s;]+/).includes(name)
-    } catch {
-      return false
-    }
+    const { fd } = this.pty
+    if (fd === undefined) return false
+    const stdio: StdioOptions = [fd, 'pipe', 'ignore']
+    const modes = spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout ?? ''
+    return modes.split(/[\s;]+/).includes(name)
   }
   /**
    * Notes which programs a typed Ctrl+C reaches: all in front that don't ignore it, unless one of them takes it for a key. Some may
@@ -409,12 +406,15 @@ export class PseudoTerminal {
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     this.signal('SIGSTOP')
     const next = this.code === null ? this.listNext() : []
+    const interrupted = new Set(this.endsInInterrupt ? this.interrupted : [])
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
-    if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
+    const needsKey = ({ front, group, pid }: Process) =>
+      front === group && isOfOtherUser(pid) && !interrupted.has(pid)
+    if (next.some(needsKey)) this.write(CTRL_C)
     // Programs that their own script asks to end. If Orvo asked them, too, many would take that for an order to end without
     // saving.
     const asked = next.filter(endsItsPrograms).flatMap(({ pid }) => listDescendants(pid))
-    await interruptProcesses(next, this.watchPatience())
+    await interruptProcesses(next, this.watchPatience(), interrupted)
     if (this.code === null) {
       this.interrupted.clear()
       for (const { pid } of asked) this.interrupted.add(pid)
