@@ -142,6 +142,11 @@ test('after scrolling up, only the command in view is folded, and the next comma
 
   await run(page, 'echo short')
   await expect.poll(() => shown(page)).toContain('short')
+
+  // Of a log this long, the first lines are lost, which its header tells.
+  await run(page, 'seq 100100')
+  await expect.poll(() => shown(page)).toContain('100100')
+  await page.getByText(/^line \d+ of the last \d+$/).waitFor()
 })
 
 test('the whole selection is copied, also rows that are no longer rendered', async () => {
