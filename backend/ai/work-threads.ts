@@ -187,7 +187,7 @@ export class WorkThreads implements AgentWork {
     const isFirst = !thread.record.view.turns.length
     const { agentId: provider, model, effort, speed } = choice
     await thread.changeSettings({
-      // Since the last step of this thread, the person may have chosen another agent or model, because one is used up.
+      // The person may have chosen another agent or model since the thread's last step, because that one's subscription is used up.
       ...(provider !== thread.record.view.provider && { provider }),
       model,
       effort,
