@@ -212,11 +212,13 @@ export function endsItsPrograms(one: Process): boolean {
 export async function interruptProcesses(
   processes: readonly Process[],
   isOver: () => boolean,
+  /** Ids of processes that a typed Ctrl+C has reached already. A second one makes many give up saving. */
+  interrupted: ReadonlySet<number> = new Set(),
 ): Promise<void> {
   const asked = processes.filter(({ pid }) => !ignoresInterrupt(pid))
   const held = new Set(asked.filter(continuesAfterInterrupt))
   for (const { pid } of held) sendSignal(pid, 'SIGSTOP')
-  for (const one of asked) if (!held.has(one)) askToEnd(one.pid, 'SIGINT')
+  for (const one of asked) if (!held.has(one) && !interrupted.has(one.pid)) askToEnd(one.pid, 'SIGINT')
   // A script's last steps, such as removing a lock, come after the programs that it waits for.
   const release = async (one: Process) => {
     await waitForEnd(listDescendants(one.pid, asked), isOver)

@@ -31,16 +31,21 @@ vi.mock('@system/processes.ts', async importOriginal => {
   }
 })
 
-const SAVES = `process.on('SIGINT', () => setTimeout(() => {
-  require('node:fs').writeFileSync('saved', '')
-  process.exit()
-}, 1000))
+const SAVES = `let asked = 0
+process.on('SIGINT', () => {
+  if (asked++) process.exit()
+  console.log('saving')
+  setTimeout(() => {
+    require('node:fs').writeFileSync('saved', '')
+    process.exit()
+  }, 1000)
+})
 console.log('working')
 setInterval(() => {}, 1000)`
 
-test.runIf(platform === 'linux')(
-  'on Windows a stopped program saves, and the question of its batch script needs no answer',
-  async () => {
+test.runIf(platform === 'linux').each(['', '\x03'])(
+  'on Windows a stopped program saves, also after %j, and the question of its batch script needs no answer',
+  async typed => {
     const folder = mkdtempSync(join(tmpdir(), 'orvo-windows-'))
     writeFileSync(join(folder, 'save.cjs'), SAVES)
     let printed = ''
@@ -61,6 +66,8 @@ test.runIf(platform === 'linux')(
       become(platform)
       rmSync(folder, { recursive: true })
     })
+    if (typed) terminal.write(typed)
+    await expect.poll(() => printed).toContain(typed && 'saving')
     await terminal.stop(Infinity)
     expect(existsSync(join(folder, 'saved'))).toBe(true)
   },

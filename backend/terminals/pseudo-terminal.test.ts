@@ -126,6 +126,30 @@ test('a script may save for long after the first stop, and a second stop ends it
   expect(await hurried.exit).toBe(9)
 })
 
+test.each([
+  ['lets a script save after Ctrl+C', true, '', 'saved'],
+  ['lets a command in a shell save after Ctrl+C', false, '', 'saved'],
+  ['interrupts a program again that has read more since Ctrl+C', true, 'next query\n', 'asked twice'],
+])('"Stop" %s', async (_, isScript, typed, last) => {
+  const program = `"${process.execPath}" -e "let asked = 0
+    process.on('SIGINT', () => {
+      if (++asked > 1) process.exit(console.log('asked twice'))
+      setTimeout(() => process.exit(console.log('saved')), 1500)
+      console.log('saving')
+    })
+    process.stdin.on('data', () => console.log('went on'))
+    console.log('up')"`
+  const { terminal, output, exit } = run(isScript ? program : `set -m; ${program}; exit`, isScript)
+  await expect.poll(output).toContain('up')
+  terminal.write('\x03')
+  await expect.poll(output).toContain('saving')
+  if (typed) terminal.write(typed)
+  await expect.poll(output).toContain(typed && 'went on')
+  void terminal.stop(Infinity)
+  await exit
+  expect(output().trimEnd().endsWith(last)).toBe(true)
+})
+
 /** Starts a script whose queue worker runs in the background, and needs some seconds for its last job. */
 async function startWorker(seconds: number) {
   const worker = `trap 'echo asked; sleep ${seconds}; echo job $((40 + 2)); exit' TERM; echo up; while :; do sleep 0.1; done`

@@ -130,6 +130,11 @@ export class PseudoTerminal {
    * give that up.
    */
   private readonly interrupted = new Set<number>()
+  /**
+   * Whether Ctrl+C was typed last. A program that has got more input since goes on, as a database's prompt does after a cancelled
+   * query, so it needs a new request to end.
+   */
+  private endsInInterrupt = false
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -200,7 +205,8 @@ export class PseudoTerminal {
   write(data: string): boolean {
     const bytes = encodeInput(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
-    if (this.options.isScript && data.includes(CTRL_C)) this.noteInterrupt()
+    this.endsInInterrupt = data.endsWith(CTRL_C)
+    if (data.includes(CTRL_C)) this.noteInterrupt()
     this.queue.push(bytes)
     this.queued += bytes.length
     if (!this.writing) this.writeNext()
@@ -261,7 +267,7 @@ export class PseudoTerminal {
     // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
     const isByCommandInterpreter = !isScript || verbatim
     const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
-    if (isAtWork()) this.write(CTRL_C)
+    if (isAtWork() && !this.endsInInterrupt) this.write(CTRL_C)
     while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
@@ -269,8 +275,9 @@ export class PseudoTerminal {
 
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
   private hasMode(name: string): boolean {
-    if (this.otherEnd === null) return false
-    const stdio: StdioOptions = [this.otherEnd, 'pipe', 'ignore']
+    const { fd } = this.pty
+    if (fd === undefined) return false
+    const stdio: StdioOptions = [fd, 'pipe', 'ignore']
     const modes = spawnSync('stty', ['-a'], { stdio, encoding: 'utf8' }).stdout ?? ''
     return modes.split(/[\s;]+/).includes(name)
   }
@@ -332,7 +339,7 @@ export class PseudoTerminal {
     return () => {
       const now = performance.now()
       if (now > this.patientUntil) return true
-      if (this.options.isScript || this.otherEnd === null || now < nextLook) return false
+      if (this.options.isScript || now < nextLook) return false
       nextLook = now + SAVE_MS
       return this.hasMode('-icanon')
     }
@@ -387,12 +394,15 @@ export class PseudoTerminal {
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     this.signal('SIGSTOP')
     const next = this.code === null ? this.listNext() : []
+    const interrupted = new Set(this.endsInInterrupt ? this.interrupted : [])
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
-    if (next.some(({ front, group, pid }) => front === group && isOfOtherUser(pid))) this.write(CTRL_C)
+    const needsKey = ({ front, group, pid }: Process) =>
+      front === group && isOfOtherUser(pid) && !interrupted.has(pid)
+    if (next.some(needsKey)) this.write(CTRL_C)
     // Programs that their own script asks to end. If Orvo asked them, too, many would take that for an order to end without
     // saving.
     const asked = next.filter(endsItsPrograms).flatMap(({ pid }) => listDescendants(pid))
-    await interruptProcesses(next, this.watchPatience())
+    await interruptProcesses(next, this.watchPatience(), interrupted)
     if (this.code === null) {
       this.interrupted.clear()
       for (const { pid } of asked) this.interrupted.add(pid)

@@ -15,6 +15,7 @@ import { dirname, join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import iconv from 'iconv-lite'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { putProject } from '../../workspace/app-data.ts'
 import { hasFolder } from '../../workspace/project-folder.ts'
@@ -771,6 +772,20 @@ test('turns that an earlier version has stored can be undone, unless their copie
   expect(Object.keys(marks).map(read)).toEqual([OLD, NEW, NEW, NEW, OLD, OLD])
   await files.redo('turn')
   expect(read('whole')).toBe(NEW)
+})
+
+test('a change shows the letters of an older encoding, and that an agent has lost them', async () => {
+  const text = 'Привет, мир\nСтарый отчёт за январь\ntotal\n'
+  for (const name of ['lost', 'kept']) write(name, iconv.encode(text, 'windows-1251'))
+  commit()
+  await files.keepUncommitted()
+  edit('1', 'lost', read('lost').replace('total', 'sum'))
+  run(() => write('kept', iconv.encode(text.replace('мир', 'дом'), 'windows-1251')))
+  const { fileList } = (await files.summarize('turn'))!
+  expect(fileList.map(({ additions, deletions, newText }) => [additions, deletions, newText])).toEqual([
+    [3, 3, expect.stringContaining('\ufffd')],
+    [1, 1, expect.stringContaining('Привет, дом')],
+  ])
 })
 
 test('a long change can be read whole until the file is changed again', async () => {

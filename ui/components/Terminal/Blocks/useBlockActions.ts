@@ -58,7 +58,7 @@ export function useBlockActions({
     attempt(async () => {
       if (!(await copyText(await textOf(block, part)))) return
       if (part === 'output') copiedId.value = block.id
-      if (part === 'command' || block.retainedStart <= block.outputStart) return
+      if (part === 'command' || !(await model.freezeRows(block)).isCut) return
       const description = 'Its beginning isn’t kept any more.'
       useToastQueue().add({ title: 'Copied the end of a long output', description, icon: 'i-lucide-copy' })
     })

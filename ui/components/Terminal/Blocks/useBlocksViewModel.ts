@@ -58,7 +58,10 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   const freezer = createBlockRowFreezer(async (block, width) => {
     const chunks = await stream.outputOf(block)
     const isGone = block.lineCount > 0 && !chunks.some(({ length }) => length)
-    return renderBlockRows(isGone ? [GONE] : chunks, width, block)
+    const rows = await renderBlockRows(isGone ? [GONE] : chunks, width, block)
+    const length = chunks.reduce((sum, chunk) => sum + chunk.length, 0)
+    const isWhole = length >= (block.outputEnd ?? block.bytesEnd) - block.outputStart
+    return isGone || (isWhole && rows.length < MAX_BLOCK_ROWS) ? rows : rows.asEnd()
   })
   const background = createBackgroundFreezer(freezer, {
     rowCountOf,

@@ -126,7 +126,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
       block,
       size: now,
       terminal,
-      rows: NO_ROWS,
+      rows: block.bytesStart > block.outputStart ? NO_ROWS.asEnd() : NO_ROWS,
       next: firstChunk + bytes.length,
       prepended,
       gaps,

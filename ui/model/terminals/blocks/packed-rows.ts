@@ -53,11 +53,15 @@ export class BlockRows {
   private readonly starts: number[] = []
   readonly length: number
 
-  /** `first` and `count` select this command's rows from a page that it shares with others. `plus` must not be used then. */
+  /**
+   * `first` and `count` select this command's rows from a page that it shares with others. `plus` must not be used then. `isCut` tells
+   * that the output had more rows before these.
+   */
   constructor(
     private readonly pages: readonly PackedRows[],
     private readonly first = 0,
     count?: number,
+    readonly isCut = false,
   ) {
     let length = 0
     for (const { ends } of pages) {
@@ -69,12 +73,16 @@ export class BlockRows {
 
   /** Returns these rows followed by those of `page`. */
   plus(page: PackedRows): BlockRows {
-    return page.ends.length ? new BlockRows([...this.pages, page]) : this
+    return page.ends.length ? new BlockRows([...this.pages, page], 0, undefined, this.isCut) : this
   }
   /** Drops the first pages, so that at most `most` rows are left. */
   last(most: number): BlockRows {
     const from = this.starts.findIndex(start => this.length - start <= most)
-    return from <= 0 ? this : new BlockRows(this.pages.slice(from))
+    return from <= 0 ? this : new BlockRows(this.pages.slice(from), 0, undefined, true)
+  }
+  /** Returns these rows as those of an output whose beginning is lost. */
+  asEnd(): BlockRows {
+    return new BlockRows(this.pages, this.first, this.length, true)
   }
 
   private find(index: number): [page: PackedRows, row: number] | null {
