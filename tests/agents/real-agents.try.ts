@@ -425,7 +425,9 @@ test.each(AGENTS)('%s reviews a task and runs as an automation step, as a custom
 
 test('Claude Code builds and reviews a small task without asking the person', async () => {
   const settings = (await backend.invoke('get_settings', null)) as AppSettings
-  onTestFinished(async () => void (await backend.invoke('save_settings', { settings })))
+  onTestFinished(async () => {
+    await backend.invoke('save_settings', { settings })
+  })
   const choice = {
     defaultAiProvider: CLAUDE,
     taskReviewProvider: null,
