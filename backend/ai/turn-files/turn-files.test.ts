@@ -662,6 +662,20 @@ test('an undo names a large file without restoring it, and restores all others',
   expect(['a', 'uncommitted', 'ignored'].map(read)).toEqual([OLD, OLD, OLD])
 })
 
+test('an undo leaves moved photos and films of which there is no copy, instead of deleting them as new files', async () => {
+  rmSync(path('.git'), { recursive: true })
+  const megabytes = { 'Geburtstag.mp4': 11, 'Oma 1.jpg': 9, 'Oma 2.jpg': 9, 'Oma 3.jpg': 9 }
+  for (const [name, size] of Object.entries(megabytes))
+    write(`Fotos/${name}`, randomBytes(size * 1024 * 1024))
+  await files.keepUncommitted()
+  run(() => renameSync(path('Fotos'), path('Bilder')))
+  await files.summarize('turn')
+  await undo(true)
+  const found = Object.keys(readAll()).filter(name => /^(Bilder|Fotos)/.test(name))
+  const moved = ['Bilder/Geburtstag.mp4', 'Bilder/Oma 3.jpg']
+  expect(found).toEqual([...moved, 'Fotos/Oma 1.jpg', 'Fotos/Oma 2.jpg'])
+})
+
 test('an undo never deletes a file that git ignored before the turn', async () => {
   await files.keepUncommitted()
   edit('1', '.gitignore', 'node_modules\n')

@@ -87,6 +87,16 @@ export function findWayOut(
       label: 'Unlock signing key',
       run: () => askInTerminal(store, 'Unlock signing key', UNLOCK_KEY, cwd),
     }
+  if (reason === 'cutOff')
+    return {
+      label: 'Fetch all commits',
+      run: () =>
+        store.openCustomScriptInDedicatedTab({
+          name: 'Fetch all commits',
+          command: 'git fetch --unshallow',
+          cwd,
+        }),
+    }
   if (reason === 'nameless') return { label: 'Enter name and email', run: () => askForName(store, cwd, goOn) }
   if (reason === 'untrusted')
     return { label: 'Trust repository…', run: () => openProjectCommitPane(store, project, envId) }
