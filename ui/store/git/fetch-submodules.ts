@@ -1,14 +1,13 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
-import type { Velmora } from '../useVelmora.ts'
+import { runInOwnTab } from './run-in-own-tab.ts'
 
 export const FETCH_SUBMODULES = 'git submodule update --init --recursive'
 
-/** Runs the command in a terminal, because it may ask for a password, and take minutes. */
 export const fetchSubmodules = (
-  store: Pick<Velmora, 'openCustomScriptInDedicatedTab'>,
+  store: Parameters<typeof runInOwnTab>[0],
   path: string,
-): ReturnType<Velmora['openCustomScriptInDedicatedTab']> =>
-  store.openCustomScriptInDedicatedTab({
+): ReturnType<typeof runInOwnTab> =>
+  runInOwnTab(store, {
     name: 'Fetch submodules',
     command: FETCH_SUBMODULES,
     cwd: path,
