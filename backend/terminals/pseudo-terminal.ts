@@ -133,8 +133,8 @@ export class PseudoTerminal {
    */
   private readonly interrupted = new Set<number>()
   /**
-   * Whether Ctrl+C was typed last. A program that has got more input since goes on, as a database's prompt does after a cancelled
-   * query, so it needs a new request to end.
+   * Whether nothing was typed after the last Ctrl+C. A program that has got more input since isn't ending, as a database's prompt after a
+   * cancelled query, so it has to be asked again.
    */
   private endsInInterrupt = false
 
@@ -279,8 +279,8 @@ export class PseudoTerminal {
   private hasMode(name: string): boolean {
     const { fd } = this.pty
     if (fd === undefined) return false
-    // Node.js lets a file that it passes on as input, output or errors wait from then on, also here: typed text that a program doesn't
-    // read would block the whole backend.
+    // Not passed on as input, because Node.js makes such a file blocking, also for Orvo itself. Typed text that a program doesn't read
+    // would then stop the whole backend.
     const stdio: StdioOptions = ['ignore', 'pipe', 'ignore', fd]
     const modes = spawnSync('sh', ['-c', 'stty -a <&3'], { stdio, encoding: 'utf8' }).stdout ?? ''
     return modes.split(/[\s;]+/).includes(name)

@@ -128,8 +128,8 @@ function readHeader(status: Status, line: string): void {
   const [, name, value = ''] = cutFields(line, 2)
   if (name === 'branch.oid') status.headSha = value === '(initial)' ? null : value
   if (name === 'branch.head') status.branch = value === '(detached)' ? null : value
-  // Git compares the branch with its upstream in the next line, and leaves that out if the upstream is gone. Before the first commit
-  // there is nothing to compare.
+  // The next line, `branch.ab`, compares the branch with its upstream. Git leaves it out if the upstream is gone, but also before the
+  // first commit.
   if (name === 'branch.upstream') status[status.headSha ? 'goneUpstream' : 'upstream'] = value
   if (name !== 'branch.ab') return
   const [ahead = 0, behind = 0] = value.split(' ').map(count => Math.abs(Number(count)))
