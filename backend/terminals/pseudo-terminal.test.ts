@@ -143,18 +143,25 @@ test('a script may save for long after the first stop, and a second stop ends it
   expect(await hurried.exit).toBe(9)
 })
 
+const READS_LINES = `process.stdin.on('data', () => console.log('went on'))`
+/** Takes single keys until Ctrl+C, as `docker compose` does for its menu. */
+const READS_KEYS = `process.stdin.setRawMode(true).once('data', () => {
+  process.stdin.setRawMode(false)
+  process.emit('SIGINT')
+})`
 test.each([
-  ['lets a script save after Ctrl+C', true, '', 'saved'],
-  ['lets a command in a shell save after Ctrl+C', false, '', 'saved'],
-  ['interrupts a program again that has read more since Ctrl+C', true, 'next query\n', 'asked twice'],
-])('"Stop" %s', async (_, isScript, typed, last) => {
+  ['lets a script save after Ctrl+C', true, READS_LINES, '', 'saved'],
+  ['lets a command in a shell save after Ctrl+C', false, READS_LINES, '', 'saved'],
+  ['lets a script save that has read Ctrl+C as a key', true, READS_KEYS, '', 'saved'],
+  ['interrupts a program again that has read more since Ctrl+C', true, READS_LINES, 'next\n', 'asked twice'],
+])('"Stop" %s', async (_, isScript, reads, typed, last) => {
   const program = `"${process.execPath}" -e "let asked = 0
     process.on('SIGINT', () => {
       if (++asked > 1) process.exit(console.log('asked twice'))
       setTimeout(() => process.exit(console.log('saved')), 1500)
       console.log('saving')
     })
-    process.stdin.on('data', () => console.log('went on'))
+    ${reads}
     console.log('up')"`
   const { terminal, output, exit } = run(isScript ? program : `set -m; ${program}; exit`, isScript)
   await expect.poll(output).toContain('up')

@@ -133,10 +133,10 @@ export class PseudoTerminal {
    */
   private readonly interrupted = new Set<number>()
   /**
-   * Whether nothing was typed after the last Ctrl+C. A program that has got more input since isn't ending, as a database's prompt after a
-   * cancelled query, so it has to be asked again.
+   * Ids of the processes that were in front when Ctrl+C was typed. Null if more was typed since: a program that has got more input isn't
+   * ending, as a database's prompt after a cancelled query, so it has to be asked again.
    */
-  private endsInInterrupt = false
+  private inFrontAtInterrupt: ReadonlySet<number> | null = null
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -207,8 +207,8 @@ export class PseudoTerminal {
   write(data: string): boolean {
     const bytes = encodeInput(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
-    this.endsInInterrupt = data.endsWith(CTRL_C)
     if (data.includes(CTRL_C)) this.noteInterrupt()
+    if (!data.endsWith(CTRL_C)) this.inFrontAtInterrupt = null
     this.queue.push(bytes)
     this.queued += bytes.length
     if (!this.writing) this.writeNext()
@@ -269,7 +269,7 @@ export class PseudoTerminal {
     // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
     const isByCommandInterpreter = !isScript || verbatim
     const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
-    if (isAtWork() && !this.endsInInterrupt) this.write(CTRL_C)
+    if (isAtWork() && !this.inFrontAtInterrupt) this.write(CTRL_C)
     while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
@@ -286,13 +286,24 @@ export class PseudoTerminal {
     return modes.split(/[\s;]+/).includes(name)
   }
   /**
-   * Notes which programs a typed Ctrl+C reaches: all in front that don't ignore it, unless one of them takes it for a key. Some may
-   * still save when the script itself has ended.
+   * Notes which programs a typed Ctrl+C reaches: all in front that don't ignore it. Of a script, some may still save when the script itself
+   * has ended, unless one of them has taken Ctrl+C for a key.
    */
   private noteInterrupt(): void {
-    if (!this.hasMode('isig')) return
-    for (const { front, group, pid } of this.listNext())
-      if (front === group && !ignoresInterrupt(pid)) this.interrupted.add(pid)
+    const inFront = this.listNext().filter(
+      ({ front, group, pid }) => front === group && !ignoresInterrupt(pid),
+    )
+    this.inFrontAtInterrupt = new Set(inFront.map(({ pid }) => pid))
+    if (this.options.isScript && this.hasMode('isig'))
+      for (const { pid } of inFront) this.interrupted.add(pid)
+  }
+  /**
+   * Returns the processes that may be saving since Ctrl+C was typed last. None if a program still reads single keys: it has got Ctrl+C
+   * as one of them, and waits for the next. Those that end by that key, as `docker compose` with its menu, first stop reading keys.
+   */
+  private findSaving(): ReadonlySet<number> {
+    const { inFrontAtInterrupt } = this
+    return inFrontAtInterrupt?.size && this.hasMode('isig') ? inFrontAtInterrupt : new Set()
   }
   /**
    * Reads the program's own process. Null until it has begun a session for its terminal: before, it belongs to Orvo's session,
@@ -408,15 +419,15 @@ export class PseudoTerminal {
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     this.signal('SIGSTOP')
     const next = this.code === null ? this.listNext() : []
-    const interrupted = new Set(this.endsInInterrupt ? this.interrupted : [])
+    const saving = this.findSaving()
     // The system passes Ctrl+C on to all programs in front, whoever they belong to.
     const needsKey = ({ front, group, pid }: Process) =>
-      front === group && isOfOtherUser(pid) && !interrupted.has(pid)
+      front === group && isOfOtherUser(pid) && !saving.has(pid)
     if (next.some(needsKey)) this.write(CTRL_C)
     // Programs that their own script asks to end. If Orvo asked them, too, many would take that for an order to end without
     // saving.
     const asked = next.filter(endsItsPrograms).flatMap(({ pid }) => listDescendants(pid))
-    await interruptProcesses(next, this.watchPatience(), interrupted)
+    await interruptProcesses(next, this.watchPatience(), saving)
     if (this.code === null) {
       this.interrupted.clear()
       for (const { pid } of asked) this.interrupted.add(pid)
