@@ -144,7 +144,7 @@ test('a script may save for long after the first stop, and a second stop ends it
 })
 
 const READS_LINES = `process.stdin.on('data', () => console.log('went on'))`
-/** Takes single keys until Ctrl+C, as `docker compose` does for its menu. */
+/** Takes single keys until Ctrl+C, as programs with a menu do. */
 const READS_KEYS = `process.stdin.setRawMode(true).once('data', () => {
   process.stdin.setRawMode(false)
   process.emit('SIGINT')

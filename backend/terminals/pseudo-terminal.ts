@@ -299,7 +299,7 @@ export class PseudoTerminal {
   }
   /**
    * Returns the processes that may be saving since Ctrl+C was typed last. None if a program still reads single keys: it has got Ctrl+C
-   * as one of them, and waits for the next. Those that end by that key, as `docker compose` with its menu, first stop reading keys.
+   * as one of them, and waits for the next. One with a menu that ends by this key stops reading keys first.
    */
   private findSaving(): ReadonlySet<number> {
     const { inFrontAtInterrupt } = this
