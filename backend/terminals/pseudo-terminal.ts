@@ -286,16 +286,14 @@ export class PseudoTerminal {
     return modes.split(/[\s;]+/).includes(name)
   }
   /**
-   * Notes which programs a typed Ctrl+C reaches: all in front that don't ignore it. Of a script, some may still save when the script itself
+   * Notes which programs a typed Ctrl+C reaches: all in front. Of a script, those that don't ignore it may still save when the script itself
    * has ended, unless one of them has taken Ctrl+C for a key.
    */
   private noteInterrupt(): void {
-    const inFront = this.listNext().filter(
-      ({ front, group, pid }) => front === group && !ignoresInterrupt(pid),
-    )
+    const inFront = this.listNext().filter(({ front, group }) => front === group)
     this.inFrontAtInterrupt = new Set(inFront.map(({ pid }) => pid))
-    if (this.options.isScript && this.hasMode('isig'))
-      for (const { pid } of inFront) this.interrupted.add(pid)
+    if (!this.options.isScript || !this.hasMode('isig')) return
+    for (const { pid } of inFront) if (!ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /**
    * Returns the processes that may be saving since Ctrl+C was typed last. None if a program still reads single keys: it has got Ctrl+C
@@ -326,8 +324,12 @@ export class PseudoTerminal {
   private signal(signal: NodeJS.Signals, id = this.pid): void {
     if (this.code === null) sendSignal(id, signal)
   }
-  /** Lists the processes to end next: first the command in front, then those that a script has left behind. */
+  /**
+   * Lists the processes to end next: first the command in front, then those that a script has left behind. None on Windows, which doesn't
+   * tell which processes are in a terminal.
+   */
   private listNext(): Process[] {
+    if (process.platform === 'win32') return []
     const { pid } = this
     const own = this.readOwn()
     const inTerminal = listProcesses().filter(({ session }) => session === (own?.session ?? pid))
