@@ -345,9 +345,12 @@ test('a phone can be paired after Windows has reserved the port, and the next on
   expect(Number(new URL(url).port)).toBeLessThan(32_768)
 })
 
-test('the first address is one that a phone can reach, and none of a virtual machine', () => {
-  const at = (address: string, mac: string) => [{ address, mac, family: 'IPv4', internal: false }]
+test('the first address is one that a phone can reach, and none of a virtual machine or VPN', () => {
+  const at = (address: string, mac: string, netmask = '255.255.255.0') => [
+    { address, mac, netmask, family: 'IPv4', internal: false },
+  ]
   computer.networks = {
+    'Office VPN': at('10.8.0.6', '00:05:9a:3c:7a:00', '255.255.255.255'),
     'Ethernet 3': at('192.168.56.1', '0a:00:27:00:00:0f'),
     'VMware Network Adapter VMnet8': at('192.168.80.1', '00:50:56:c0:00:08'),
     'VirtualBox Host-Only Network': at('192.168.57.1', '0a:00:27:00:00:10'),
