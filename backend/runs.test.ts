@@ -1,12 +1,15 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+// Loaded here, because it chooses its binary by the system, and a test pretends another one.
+import '@lydell/node-pty'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'
 import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
 import { isRunning, type Process, readProcess } from '@system/processes.ts'
-import { endProcesses } from '@system/runs.ts'
+import { createRunMark, endLostScripts, endProcesses } from '@system/runs.ts'
 
 let folder: string
 beforeEach(() => {
@@ -96,6 +99,43 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test.runIf(process.platform === 'linux')(
+  'ending programs comes to an end, though a shell that the system hides starts the next one each time',
+  async () => {
+    const started: ChildProcess[] = []
+    onTestFinished(() => started.forEach(child => void child.kill()))
+    const start = () => {
+      started.push(spawn('sleep', ['60']))
+      return [readProcess(started.at(-1)!.pid!)!]
+    }
+    await endProcesses(start, 0)
+    expect(started.length).toBeLessThan(100)
+  },
+)
+
+function become(system: 'linux' | 'darwin'): void {
+  // Debian's `ps` shows environments by another option than that of macOS.
+  const ps = `#!/bin/sh\n[ "$2" = -E ] && exec /bin/ps axeww -o pid=,command=\nexec /bin/ps "$@"\n`
+  writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(system)
+  onTestFinished(() => void vi.restoreAllMocks())
+}
+test.runIf(process.platform === 'linux')(
+  'on macOS, a script in a process group of its own is found and ended after Orvo was killed',
+  async () => {
+    const { env, value } = createRunMark('script')
+    const shell = spawn('bash', ['-c', 'set -m; ORVO_RUN=$ORVO_RUN.$$ sleep 60 >/dev/null & echo $!'], {
+      env: { ...process.env, ...env },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    const [printed] = await once(shell.stdout, 'data')
+    become('darwin')
+    expect(isRunning(Number(printed))).toBe(true)
+    await endLostScripts([value])
+    expect(isRunning(Number(printed))).toBe(false)
+  },
+)
+
 function runInTerminal(command: string) {
   let printed = ''
   let ended = (_left: readonly Process[]) => {}
@@ -130,9 +170,10 @@ test.runIf(process.platform === 'linux').each([
   expect(await whatSurvives(end)).toEqual(theirs)
 })
 
-test.skipIf(process.platform === 'win32')(
-  'a server that a script starts with nohup goes on after it, and is named',
-  async () => {
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, a server that a script starts with nohup goes on after it, and is named',
+  async system => {
+    become(system)
     // Node.js hears the end of its terminal in spite of `nohup`.
     writeFileSync(join(folder, 'server.cjs'), `setInterval(() => {}, 1000)`)
     const { exit, printed } = runInTerminal('nohup node server.cjs & echo $! >server; sleep 0.5')

@@ -87,6 +87,8 @@ export type FailureReason =
   | 'dropped'
   /** A rebase would lose manual changes in a merge. */
   | 'settledMerge'
+  /** The clone has only its latest commits (`--depth`), and earlier ones may be needed. */
+  | 'cutOff'
   /** The branch is checked out in another folder. */
   | 'checkedOut'
   /** The merge of a worktree was refused, and nothing has changed. */

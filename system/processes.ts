@@ -56,8 +56,10 @@ function askPs(which: readonly string[]): Process[] {
       if (!state || state.startsWith('Z')) return []
       const numbers = ids!.trim().split(/\s+/).map(Number)
       const [pid, parent, group, front] = numbers as [number, number, number, number]
-      // macOS doesn't tell the session. Programs in the same terminal name the same group in its foreground.
-      const session = front > 0 ? front : group
+      // macOS tells only for a session's first process ("s") which session it is in. Programs in the same terminal name the same group
+      // in its foreground, and most others are in the group of the first one.
+      const isInOther = group === pid && !state.includes('s')
+      const session = front > 0 ? front : isInOther ? 0 : group
       const startTicks = Date.parse(start!) / 10
       return { pid, name: path!.split('/').at(-1)!, parent, group, session, front, startTicks }
     })

@@ -232,6 +232,11 @@ function after(ms: number): () => boolean {
   return () => performance.now() > until
 }
 /**
+ * How often programs are still ended when the time to save is over. macOS hides some shells, and one with a loop would start the next
+ * program for ever.
+ */
+const MAX_ROUNDS = 20
+/**
  * Asks processes to end and waits for them. Those that still run after `patience` milliseconds, or once it returns true, are killed.
  * `list` is called again when they have ended, and may then name the next ones. `asked` has the ids of those that were asked already.
  * They aren't asked again, because many programs take that for an order to end without saving.
@@ -243,8 +248,14 @@ export async function endProcesses(
 ): Promise<void> {
   const isOver = typeof patience === 'number' ? after(patience) : patience
   const killed = new Set<number>()
-  const next = async () => (await list()).filter(({ pid }) => !killed.has(pid))
-  for (let running = await next(); running.length; running = await next()) {
+  const next = async () => {
+    // Other systems than Linux share one list of processes until then. Those that have ended since would be listed for ever.
+    await breathe()
+    return (await list()).filter(({ pid }) => !killed.has(pid))
+  }
+  let rounds = 0
+  for (let running = await next(); running.length && rounds < MAX_ROUNDS; running = await next()) {
+    if (isOver()) rounds++
     for (const { pid } of running) if (!asked.has(pid)) askToEnd(pid)
     for (const { pid } of running) asked.add(pid)
     await waitForEnd(running, isOver)

@@ -40,8 +40,13 @@ export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
 /** Runs a command line in the person's shell. If the environment isn't that of a terminal yet, a login shell makes it. */
 export function byOwnShell(command: string, env: Environment, isOfTerminal = false): ProgramStart {
   if (process.platform === 'win32') {
-    // The command interpreter would only run the first line. One that ends with such a sign goes on in the next.
-    const line = command.trim().replaceAll(/([&|^]?)\s*\n\s*/g, (_, sign: string) => sign || '&')
+    // The command interpreter would only run the first line, so all are joined by "&". Comments are left out, because they would hide
+    // the rest. Lines that go on in the next, and those around brackets, need no "&".
+    const lines = command.replaceAll(/^\s*(?:@?rem\b|::).*/gim, '').trim()
+    const line = lines.replaceAll(
+      /([&|^(]?)\s*\n\s*(\)?)/g,
+      (_, sign: string, end: string) => sign + end || '&',
+    )
     return byCommandInterpreter(line)
   }
   const file = findLoginShell(env, '/bin/sh')

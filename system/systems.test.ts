@@ -42,7 +42,7 @@ const HOST = ['node', 'main.js']
 function describeSystem() {
   const own = (text: string | undefined) => text?.replaceAll(home, '~')
   const line = ({ file, args }: { file: string; args: string[] }) => own([file, ...args].join(' '))
-  const lines = `${programHere('gradlew')} ${quoteWord('build all')} &&\n  a\nb`
+  const lines = `${programHere('gradlew')} ${quoteWord('build all')} &&\n  a\nrem b & c\n(\nd\n)`
   const script = byOwnShell(lines, { SHELL: '/bin/zsh' })
   return {
     browser: own(findBrowser('').path),
@@ -69,7 +69,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       browser: '~/bin/google-chrome',
       terminal: '/bin/zsh',
       shell: '/bin/sh -c a "b"',
-      script: "/bin/zsh -lc ./gradlew 'build all' &&\n  a\nb",
+      script: "/bin/zsh -lc ./gradlew 'build all' &&\n  a\nrem b & c\n(\nd\n)",
       isRunInNetwork: true,
       asksBeforeReading: false,
       links: [`xdg-open ${URL}`, 'xdg-open /a b'],
@@ -87,7 +87,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       browser: '~/own-browser/chrome',
       terminal: '/bin/zsh -l',
       shell: '/bin/sh -c a "b"',
-      script: "/bin/zsh -lc ./gradlew 'build all' &&\n  a\nb",
+      script: "/bin/zsh -lc ./gradlew 'build all' &&\n  a\nrem b & c\n(\nd\n)",
       isRunInNetwork: true,
       asksBeforeReading: true,
       links: [`open ${URL}`, 'open /a b'],
@@ -105,7 +105,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       browser: String.raw`~/Google\Chrome\Application\chrome.exe`,
       terminal: 'cmd.exe',
       shell: '~/Git/bin/sh.exe -c eval "unset ORVO_COMMAND; $ORVO_COMMAND"',
-      script: String.raw`cmd.exe /d /s /c ".\gradlew "build all" &&a&b"`,
+      script: String.raw`cmd.exe /d /s /c ".\gradlew "build all" &&a&(d)"`,
       isRunInNetwork: false,
       asksBeforeReading: false,
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],

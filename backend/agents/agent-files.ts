@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
+import { findEncoding } from '../git/reads/encodings.ts'
+import { encodeEdited } from '../git/reads/text-form.ts'
+import { isBinary } from '../git/worktrees/worktree-changes.ts'
 import { isInGitFolder, requireInRepository, resolveInside } from '../resolve-inside.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
 import { toolDiffs } from './tool-texts.ts'
@@ -60,11 +63,29 @@ async function checkRegular(path: string): Promise<void> {
   const found = await stat(path).catch(() => null)
   if (found && !found.isFile() && !found.isDirectory()) throw new Error(`${path} is no file.`)
 }
+const encodingOf = (path: string, bytes: Buffer) =>
+  findEncoding(isBinary(bytes) ? [] : [bytes], { cwd: dirname(path), path: basename(path) })
 async function readRegular(path: string): Promise<string> {
   await checkRegular(path)
-  return await readFile(path, 'utf8')
+  const bytes = await readFile(path)
+  return (await encodingOf(path, bytes)).decode(bytes)
+}
+/**
+ * Encodes an agent's text in the encoding that the file has. Fails if the agent has read the file in a wrong one, because "\ufffd" then
+ * stands for every letter.
+ */
+async function encodeAsBefore(path: string, text: string): Promise<Uint8Array> {
+  const before = await readFile(path).catch(() => Buffer.alloc(0))
+  return encodeEdited(before, await encodingOf(path, before), text)
 }
 
+interface Refusal {
+  displayName: string
+  toolKind: 'edit' | 'read'
+  output: string
+  /** Left out for a write that has failed. */
+  outcome?: 'declined'
+}
 /** Reads and writes files for an agent, but only within the folder in which it works. */
 export class AgentFiles {
   constructor(
@@ -98,9 +119,15 @@ export class AgentFiles {
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
-      writeWholeFile(full, content)
+      writeWholeFile(full, await encodeAsBefore(full, content))
     } catch (error) {
-      throw toFileRefusal(path, error)
+      const refusal = toFileRefusal(path, error)
+      this.show({
+        displayName: `Not written: ${basename(path)}`,
+        toolKind: 'edit',
+        output: refusal.message,
+      })
+      throw refusal
     }
     this.note({ ...files, diffs: [{ path: full, oldText: null, newText: content }], ended: true })
     return {}
@@ -117,11 +144,18 @@ export class AgentFiles {
       ? `${path} belongs to Git, which may run what is written there.`
       : `${path} lies outside the folder of this thread (${this.folder}).`
     const remedy = isGits ? 'Use the git command.' : 'To work on it, open a thread in its folder.'
-    const output = `${message} Nothing was ${verb}. ${remedy}`
-    const toolKind = verb === 'written' ? 'edit' : 'read'
-    const call = { toolId: randomUUID(), toolKind, atMs: Date.now() }
-    this.tell({ kind: 'tool-start', ...call, toolName: 'file', displayName: `Refused: ${path}` })
-    this.tell({ kind: 'tool-complete', ...call, output, success: false, outcome: 'declined' })
+    this.show({
+      displayName: `Refused: ${path}`,
+      toolKind: verb === 'written' ? 'edit' : 'read',
+      output: `${message} Nothing was ${verb}. ${remedy}`,
+      outcome: 'declined',
+    })
     throw new AgentRefusal(INVALID_PARAMS, message)
+  }
+  /** Shows in the thread what wasn't done. Some agents leave out the reason: Gemini reports only "[object Object]". */
+  private show({ displayName, toolKind, output, outcome }: Refusal): void {
+    const call = { toolId: randomUUID(), toolKind, atMs: Date.now() }
+    this.tell({ kind: 'tool-start', ...call, toolName: 'file', displayName })
+    this.tell({ kind: 'tool-complete', ...call, output, success: false, outcome })
   }
 }

@@ -30,10 +30,10 @@ test.each([
   ['a command that is only told as a title', {}, 'rm -r src', true],
   ['a command of two lines', { rawInput: '{"command":"ls\\nrm -r src"}' }, 'ls\nrm -r src', true],
   [
-    'an edit told whole',
+    'a short edit, although the raw input tells it whole',
     { rawInput: '{"path":"a","text":"b\\n"}', diffs: [{ path: 'a', newText: 'b\n' }] },
-    '{"path":"a","text":"b\\n"}',
-    false,
+    'a',
+    true,
   ],
   ['an edit of which only the file is named', { diffs: [{ path: 'a', newText: 'b' }] }, 'a', true],
   [

@@ -1,11 +1,5 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
-import type {
-  AiSessionView,
-  AiToolCall,
-  AiTurn,
-  FileDiff,
-  PendingPermission,
-} from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiToolCall, AiTurn, PendingPermission } from '@shared/ai/session-records.ts'
 import {
   aiSessionNeedsInput,
   findPromptNeedingPerson,
@@ -85,12 +79,6 @@ function commandOf(rawInput: string): { line: string; isAll: boolean } | null {
     return null
   }
 }
-/** Tells if a single line shows everything that a request for permission would do. */
-function isWholeIn(line: string, diffs: readonly FileDiff[]): boolean {
-  const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
-  const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
-  return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
-}
 /**
  * Describes what a request for permission would do. Lists only offer to allow it if that is told whole, because they show only this
  * text. Only the raw input tells everything.
@@ -102,7 +90,9 @@ function describeWish({ detail, toolContent, toolKind, toolTitle }: PendingPermi
   const { diffs = [], locations = [], rawInput } = detail ?? {}
   const command = rawInput ? commandOf(rawInput) : null
   const all = command?.isAll ? command.line : rawInput
-  if (all && isWholeIn(all, diffs)) return { text: all, isWhole: true }
+  // An edit is only shown whole as a diff. Within the raw input, nobody would find what changes.
+  if (all && !diffs.length && all.length <= DETAIL && !all.trim().includes('\n'))
+    return { text: all, isWhole: true }
   const files = [...new Set([...diffs, ...locations].map(({ path }) => path))].join('\n')
   // Gemini CLI sends a command only as the title. Its content names the folder.
   const told = toolKind === 'execute' ? toolTitle : toolContent

@@ -12,10 +12,12 @@ import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../migrations.ts'
 import { joinSteers, releaseHeld, toQueuedPrompt } from './prompts/change-queue.ts'
 import { requeueUnanswered } from './prompts/untold-prompts.ts'
+import { threadTitle } from './read-view.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { Thread } from './thread.ts'
 import { settleInterrupted, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
+import { beginTurn } from './transcript.ts'
 
 let folder: string
 let database: Database
@@ -85,6 +87,16 @@ test('on a full disk an agent goes on, the thread says so, and everything is sto
   expect(record.answer().error).toBeNull()
   expect(describeThread(asked)).toBeNull()
   expect(store.load('t')!.view).toEqual(record.answer())
+})
+
+test('a thread that began with a command alone is named after the prompt that follows', () => {
+  for (const prompt of ['/plan', '/plan カートに数量を追加して', 'Grazie'])
+    beginTurn(
+      record,
+      toQueuedPrompt({ prompt }, () => []),
+      {},
+    )
+  expect(threadTitle(record.view, record.details)).toBe('/plan カートに数量を追加して')
 })
 
 test("changes are stored although the window can't take them yet", () => {

@@ -75,6 +75,11 @@ function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
   }
   return asked || text
 }
+/** A command alone, such as "/plan", names many threads alike, so the first prompt after it takes its place. */
+function noteFirstPrompt({ details }: ThreadRecord, prompt: QueuedPrompt): void {
+  const known = details.firstPrompt
+  if (!known || /^\/[\w:-]+$/.test(known)) details.firstPrompt = askedIn(prompt)
+}
 
 /** Adds a prompt to the transcript that is answered by custom agents, and not by the thread's own agent. */
 export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): AiTurn {
@@ -86,7 +91,7 @@ export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
     if (start.recordHistory !== false)
       recordHistory(view, start.historyText?.trim() ? start.historyText : prompt.text)
   })
-  record.details.firstPrompt ??= askedIn(prompt)
+  noteFirstPrompt(record, prompt)
   record.details.updatedAtMs = now
   return turn
 }
@@ -107,7 +112,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
     beginAnswer(record, { id }, now)
     if (start.recordHistory !== false) recordHistory(view, said)
   })
-  record.details.firstPrompt ??= askedIn(prompt)
+  noteFirstPrompt(record, prompt)
   record.details.updatedAtMs = now
   return id
 }

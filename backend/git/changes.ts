@@ -9,7 +9,7 @@ import { moveToTrash } from '@system/trash.ts'
 import { requireStill } from './current-branch.ts'
 import { onceUnlocked } from './own-index.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
-import { GitError } from './git-error.ts'
+import { GitError, unresolvedError } from './git-error.ts'
 import { runGit } from './run-git.ts'
 import { describeChangedInside, describeLeftBehind, findLeftSubmodules, isLeftOut } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -318,8 +318,7 @@ export async function commitChanges(request: CommitChanges): Promise<Omit<LeftOu
   await requireStill(root, branch, 'nothing was committed')
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root: cwd }, 'all')
-  if (entries.some(({ conflictStatus }) => conflictStatus))
-    throw new GitError('Resolve the conflicts before committing.', 'unresolved')
+  if (entries.some(({ conflictStatus }) => conflictStatus)) throw unresolvedError('committing')
   const hasStaged = entries.some(({ stagedKind }) => stagedKind)
   // An agent may have staged a part of what was shown. The commit would hold less than the person saw.
   const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)

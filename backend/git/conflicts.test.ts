@@ -179,6 +179,23 @@ test('a binary or deleted file in conflict is told from one that was edited sinc
   }
 })
 
+test('a conflict in a folder that a sparse checkout leaves out can be settled', async () => {
+  const write = (text: string) => ['web/shop', 'api/till'].forEach(path => repo.write(path, text))
+  write('base\n')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  write('theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  write('ours\n')
+  repo.commit('ours')
+  repo.git('sparse-checkout', 'set', 'web')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  for (const path of ['web/shop', 'api/till'])
+    await gitChanges.resolveConflictFile({ cwd, path, resolution: { kind: 'side', side: 'theirs' } })
+  expect(status()).toEqual(['M  api/till', 'M  web/shop'])
+})
+
 test("a file that git doesn't merge line by line is settled with the content of one side", async () => {
   keepModelsByLfs(repo)
   const PATHS = ['car.bin', 'some.lock']

@@ -204,6 +204,6 @@ export async function resolveConflictFile(
     // The file doesn't exist on the chosen side, so it is deleted.
     else await removeFile(file)
   }
-  await runGit(root, ['add', '--all', '--', exactPath(path)])
+  await runGit(root, ['add', '--all', '--sparse', '--', exactPath(path)])
   return (await readWorktree({ cwd: root }))!
 }

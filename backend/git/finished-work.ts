@@ -374,7 +374,8 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
   const hidden = await listHidden(root, request.paths)
   const commit = async () => {
-    if (hidden.length) await runGit(root, ['add', '--intent-to-add', ...LISTED], listPaths(hidden))
+    if (hidden.length)
+      await runGit(root, ['add', '--intent-to-add', '--sparse', ...LISTED], listPaths(hidden))
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   }
   // The branch has earlier work of the same task.

@@ -25,6 +25,12 @@ export const reword = (error: GitError, message: string, reason = error.reason):
 export const tellMore = (error: GitError, sentence: string): GitError =>
   reword(error, `${error.message.replace(/\.?$/, '.')} ${sentence}`)
 
+/** The error for files that git still lists as conflicts. Saving a resolved file in another editor doesn't stage it. */
+export const unresolvedError = (before: string): GitError =>
+  new GitError(
+    `Resolve the conflicts before ${before}. If you have done that in another editor, open each file’s conflict here and press “Save and Stage”.`,
+    'unresolved',
+  )
 /** Git's exit code for an option that it doesn't know. */
 const WRONG_USAGE = 129
 
@@ -46,9 +52,14 @@ function explainCommit(output: string): GitError {
 }
 
 const REFUSED_PUSH = /^error: failed to push some refs/m
+/**
+ * Matches what a remote says when it refuses. The person's own hook has let the push pass then. Its output may be long, and would hide
+ * the reason.
+ */
+const REMOTE_REFUSED = /^(?:remote: |To .+\n(?= ! \[))[^]*^ ! \[[^]*?(?=^error: )/m
 /** Extracts the reason from the output of a refused push, in which the hook or the remote writes it in lines of its own. */
 function explainRefusedPush(output: string): GitError {
-  const said = output
+  const said = (REMOTE_REFUSED.exec(output)?.[0] ?? output)
     // Git names the remote above its list of what was refused.
     .replace(/^To .+\n(?= ! \[)/gm, '')
     .split('\n')

@@ -316,6 +316,32 @@ test.each([
   },
 )
 
+test.each([
+  ['pull', remoteChanges.pullRepository],
+  ['sync', remoteChanges.syncRepository],
+])(
+  'after a merge that deleted the branch at the remote, a %s says so and publishes nothing',
+  async (_, run) => {
+    repo.commit('first')
+    const remote = join(repo.folder, 'remote')
+    repo.git('init', '-q', '--bare', remote)
+    repo.git('remote', 'add', 'origin', remote)
+    repo.git('switch', '-q', '-c', 'fix')
+    repo.git('push', '-q', '-u', 'origin', 'fix')
+    repo.git('-C', remote, 'update-ref', '-d', 'refs/heads/fix')
+    repo.commit('later')
+    // The first request finds that out, and the second one knows it.
+    for (let i = 0; i < 2; i++)
+      await expect(run({ cwd, limit: 1 })).rejects.toThrow("origin/fix doesn't exist at the remote")
+    expect(repo.git('-C', remote, 'for-each-ref')).toBe('')
+    const { summary } = (await remoteChanges.fetchRepository({ cwd, limit: 1 }))!
+    expect(summary).toMatchObject({ branch: 'fix', upstream: null })
+    // A colleague pushes the branch again.
+    repo.git('push', '-q', remote, 'fix')
+    await run({ cwd, limit: 1 })
+  },
+)
+
 test('a fetch asks the same remotes as git, which lets the last setting count', async () => {
   repo.commit('first')
   for (const name of ['asked', 'skipped']) repo.git('remote', 'add', name, cwd)

@@ -7,6 +7,7 @@ import { push } from './push.ts'
 import { isRefused } from './remote-logins.ts'
 import { fetchFrom, fetchUnasked, listRemotes, NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
+import type { Status } from './reads/parse-status.ts'
 import { requireRepository } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit } from './run-git.ts'
@@ -142,10 +143,20 @@ async function mergeUpstream(
 async function fetchUpstream(root: string, branch: string | null): Promise<void> {
   await fetchFrom(root, (await runGit(root, ['config', `branch.${branch}.remote`])).trim())
 }
+/** Reads the status, and fails if the remote lacks the branch that the checked-out one follows. */
+async function readFollowing(root: string): Promise<Status> {
+  const status = await readGitStatus({ root }, 'normal')
+  if (!status.goneUpstream) return status
+  throw new GitError(
+    `${status.goneUpstream} doesn't exist at the remote. If it was merged and deleted there, go on in another branch. Otherwise publish ${status.branch}.`,
+  )
+}
 async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {
-  const { branch, upstream } = await readGitStatus({ root }, 'normal')
-  if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
+  const { branch, upstream, goneUpstream } = await readGitStatus({ root }, 'normal')
+  if (!upstream && !goneUpstream)
+    throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
   if (exchange.news !== 'known') await fetchUpstream(root, branch)
+  await readFollowing(root)
   const asked = exchange.withMerge ? '--no-rebase' : how
   await mergeUpstream(root, branch, asked ?? (await findPullWay(root, branch)), exchange)
 }
@@ -194,11 +205,11 @@ export const pushRepository = thenTell(async (root, { bringsBack }: ExchangeRequ
 }))
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
-  if (exchange.news !== 'known' && (await readGitStatus({ root }, 'normal')).upstream)
-    await fetchUpstream(root, branch)
+  const { upstream: followed, goneUpstream } = await readGitStatus({ root }, 'normal')
+  if (exchange.news !== 'known' && (followed ?? goneUpstream)) await fetchUpstream(root, branch)
   // Another branch may have been checked out during the fetch. The status below has to be that of the same branch.
   await requireStill(root, branch, 'nothing was merged or pushed')
-  if ((await readGitStatus({ root }, 'normal')).behind)
+  if ((await readFollowing(root)).behind)
     await mergeUpstream(root, branch, await findPullWay(root, branch), exchange)
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')

@@ -143,7 +143,9 @@ test('a refused push shows the reason given by the hook or the remote', async ()
   const remote = join(repo.folder, 'remote.git')
   repo.git('init', '-q', '--bare', remote)
   repo.git('remote', 'add', 'origin', remote)
-  const refusal = async (folder: string, hook: string, script: string) => {
+  const ownHook = join(repo.cwd, '.git', 'hooks', 'pre-push')
+  const refusal = async (folder: string, hook: string, script: string, passed = '') => {
+    writeFileSync(ownHook, `#!/bin/sh\n${passed}\n`, { mode: 0o755 })
     const path = join(folder, 'hooks', hook)
     writeFileSync(path, `#!/bin/sh\n${script}\nexit 1\n`, { mode: 0o755 })
     const push = runGit(repo.cwd, ['push', '--quiet', 'origin', 'HEAD:refs/heads/main'])
@@ -154,14 +156,17 @@ test('a refused push shows the reason given by the hook or the remote', async ()
     rmSync(path)
     return message
   }
+  const progress = 'for i in $(seq 20); do echo "✓ $i"; echo "✓" >&2; done'
   const protectedBranch = 'echo "error: Protected branch."; echo "Open a pull request."'
   expect([
     await refusal(join(repo.cwd, '.git'), 'pre-push', 'echo "1 problem"; echo "a.js:3 bad" >&2'),
-    await refusal(remote, 'pre-receive', protectedBranch),
+    await refusal(remote, 'pre-receive', protectedBranch, progress),
+    await refusal(remote, 'pre-receive', '', progress),
     await refusal(join(repo.cwd, '.git'), 'pre-push', ''),
   ]).toEqual([
     'a.js:3 bad\n1 problem',
     'Protected branch.\nOpen a pull request.\npre-receive hook declined',
+    'pre-receive hook declined',
     'The push was refused without a reason.',
   ])
 })

@@ -17,7 +17,7 @@ import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwr
 import { forgetKept, keepWritten } from './write-stashes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
-import { GitError, tellMore } from './git-error.ts'
+import { GitError, tellMore, unresolvedError } from './git-error.ts'
 import { runGit } from './run-git.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import {
@@ -119,7 +119,11 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
   if (!tree && from && to) await requireNothingOverwritten(repository, to, { from })
   const begun = beginOperation(repository, args, tree).catch((error: GitError) => {
     if (/is now empty|nothing to commit/.test(error.output ?? ''))
-      throw new GitError('All that this commit changes is there already.')
+      throw new GitError(
+        command[0] === 'revert'
+          ? 'Nothing of this commit is left here to revert.'
+          : 'All that this commit changes is there already.',
+      )
     throw error
   })
   return await tellOutcome(cwd, repository, begun)
@@ -245,8 +249,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const repository = await requireRepository(cwd)
   const { operation, conflicted } = await readState(repository)
   if (!operation) throw new GitError('Nothing is in progress here any more.')
-  if (step === 'continue' && conflicted.length)
-    throw new GitError('Resolve the conflicts before continuing.', 'unresolved')
+  if (step === 'continue' && conflicted.length) throw unresolvedError('continuing')
   const { kind } = operation
   if (asked && (asked.kind !== kind || (step === 'skip' && asked.step !== operation.step)))
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')

@@ -2,7 +2,7 @@ import type { GitTag } from '@shared/contract/git.ts'
 import { listTags } from './refs.ts'
 import { findMainRemote, NETWORK } from './remote-names.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
-import { GitError } from './git-error.ts'
+import { GitError, reword } from './git-error.ts'
 import { runGit } from './run-git.ts'
 
 interface OneTag {
@@ -35,7 +35,12 @@ export async function createTag(request: OneTag & { sha: string; message: string
     {
       input: message ?? '',
     },
-  )
+  ).catch((error: GitError) => {
+    const isSigned = !message && error.output.includes('no tag message')
+    throw isSigned
+      ? reword(error, 'Your git settings sign all tags, and a signed tag needs a message.')
+      : error
+  })
   return await listTags(request)
 }
 export async function deleteTag(request: OneTag): Tags {
@@ -47,7 +52,15 @@ export async function deleteTag(request: OneTag): Tags {
 export async function pushTag(request: OneTag): Tags {
   const { root } = await requireRepository(request.cwd)
   const ref = await requireTag(root, request.name)
-  await runGit(root, ['push', '--quiet', await findMainRemote(root), `${ref}:${ref}`], NETWORK)
+  const remote = await findMainRemote(root)
+  await runGit(root, ['push', '--quiet', remote, `${ref}:${ref}`], NETWORK).catch((error: GitError) => {
+    throw error.output.includes('(already exists)')
+      ? reword(
+          error,
+          `${remote} has another tag ${request.name} already. To replace it, delete it there first.`,
+        )
+      : error
+  })
   return await listTags(request)
 }
 export async function deleteRemoteTag(request: OneTag): Tags {

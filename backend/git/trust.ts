@@ -16,6 +16,7 @@ import { removeFileSync } from '@system/files.ts'
 import { listServers } from '../agents/mcp/listed-servers.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { dataFolder } from '../data-folder.ts'
+import { writeWholeFile } from '../write-whole-file.ts'
 import type { GitFolders } from './ask-git.ts'
 import { findGitDir, followFile } from './branch-of-folder.ts'
 import { findStranger, noteOwn } from './whose-commits.ts'
@@ -138,8 +139,9 @@ export function listTrustedServers(folder: string): string[] {
 /** With the yes to files, the person also trusts the MCP servers in them. They would be asked twice about the same files otherwise. */
 function noteServers(folder: string): void {
   const [before, servers] = [listTrustedServers(folder), listServers(folder)]
+  // Written whole or not at all. On a full disk, a part of the list would remain, and no agent could read it.
   if (servers.some(name => !before.includes(name)))
-    noteTrust(serversFileOf(folder), JSON.stringify([...new Set([...before, ...servers])]))
+    writeWholeFile(serversFileOf(folder), JSON.stringify([...new Set([...before, ...servers])]))
 }
 /** Tells if the repository of a folder is one that the person trusted at its former path. A copy of the repository isn't. */
 export function hasMoved(from: string, to: string): boolean {

@@ -4,6 +4,8 @@ import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isRunning, listProcesses, readProcess } from '@system/processes.ts'
+// Loaded here, because it chooses its binary by the system, and a test pretends another one.
+import '@lydell/node-pty'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
@@ -323,9 +325,11 @@ test('a program that sudo has started can save, though it gets no signals of Orv
   expect(output()).toContain('saved')
 })
 
-test.skipIf(process.platform !== 'linux')(
-  'a shell ends although a program in it takes Ctrl+C for a key, as editors do',
-  async () => {
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, a shell ends although a program in it takes Ctrl+C for a key, as editors do',
+  async system => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(system)
+    onTestFinished(() => void vi.restoreAllMocks())
     const editor =
       "process.stdin.setRawMode(true).resume(); process.on('SIGINT', () => {}); console.log('up')"
     const { terminal, output, exit } = run(

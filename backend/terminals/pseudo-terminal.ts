@@ -6,6 +6,7 @@ import type { IPty } from '@lydell/node-pty'
 import {
   describeProcess,
   isRunning,
+  isStillRunning,
   listDescendants,
   listProcesses,
   type Process,
@@ -21,6 +22,7 @@ import {
   interruptProcesses,
   isOfOtherUser,
   listHeld,
+  listRun,
   outlivesScript,
   type RunMark,
   sendSignal,
@@ -273,7 +275,7 @@ export class PseudoTerminal {
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
   }
 
-  /** Tells if the terminal is in a mode, by the name that `stty` has for it. */
+  /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows, which doesn't tell. */
   private hasMode(name: string): boolean {
     const { fd } = this.pty
     if (fd === undefined) return false
@@ -323,6 +325,15 @@ export class PseudoTerminal {
     return inFront.length ? inFront : held
   }
   /**
+   * Works like `listNext`. Once a script has ended, macOS doesn't tell any more which programs were in its terminal, so they are found by
+   * the script's mark.
+   */
+  private async listRest(): Promise<Process[]> {
+    return process.platform === 'darwin' && this.mark && this.code !== null
+      ? await listRun(this.mark)
+      : this.listNext()
+  }
+  /**
    * Asks the program to end, and then ends the processes that remain in the terminal. After `patienceMs`, a program that still runs
    * gets SIGTERM, which ends many without saving, and is then killed. A later call can shorten that time.
    */
@@ -351,19 +362,20 @@ export class PseudoTerminal {
   private async endRest(): Promise<void> {
     let soonest = performance.now() + LAST_MS
     const isLate = this.watchPatience()
-    const list = () => this.listNext().filter(one => !this.goesOn(one))
+    let rest: Process[] = []
+    const list = async () => (rest = (await this.listRest()).filter(one => !this.goesOn(one)))
     const isOver = () => {
       if (!isLate()) return false
       if (this.interrupted.size) {
         // The time to save is over, also for programs that a typed Ctrl+C has reached. Some of them wait for another signal.
-        for (const { pid } of list()) if (this.interrupted.has(pid)) askToEnd(pid)
+        for (const { pid } of rest.filter(isStillRunning)) if (this.interrupted.has(pid)) askToEnd(pid)
         this.interrupted.clear()
         soonest = performance.now() + LAST_MS
       }
       return performance.now() > soonest
     }
     const late = setTimeout(() => {
-      if (this.tell('Waiting for the end of', list())) this.options.onRest?.()
+      if (this.tell('Waiting for the end of', rest.filter(isStillRunning))) this.options.onRest?.()
     }, QUICK_MS)
     await endProcesses(list, isOver, new Set(this.interrupted))
     clearTimeout(late)
@@ -376,9 +388,9 @@ export class PseudoTerminal {
     isOfOtherUser(pid) || (!this.stopping && outlivesScript(pid))
   /** Called when a script itself has ended. */
   private async endWithScript(): Promise<void> {
-    if (!this.listNext().length) return
+    if (!(await this.listRest()).length) return
     await this.endRest()
-    this.left = this.listNext().filter(this.goesOn)
+    this.left = (await this.listRest()).filter(this.goesOn)
     this.tell('Goes on after this script', this.left)
   }
   /** Prints a line that names processes of a script, such as those it waits for. Returns false if there are none. */

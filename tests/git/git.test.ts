@@ -124,10 +124,10 @@ test('changes are discarded only after a confirmation', async () => {
   // The second click of a double click neither answers nor closes the question.
   await revert.dblclick({ delay: 60 })
   await page.getByRole('button', { name: 'Cancel' }).click()
-  await page.getByText('will go to the trash').waitFor({ state: 'detached' })
+  await page.getByText('will go to the Trash').waitFor({ state: 'detached' })
   expect(read('notes.txt')).toBe('mine\n')
   await revert.click()
-  await page.getByText('1 new file will go to the trash: notes.txt. All else').waitFor()
+  await page.getByText('1 new file will go to the Trash: notes.txt. All else').waitFor()
   await page.getByRole('button', { name: 'Discard all', exact: true }).click()
   await page.getByText('No changes').waitFor()
   expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])

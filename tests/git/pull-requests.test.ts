@@ -15,7 +15,13 @@ async function pick(name: string): Promise<void> {
 }
 beforeAll(async () => {
   seeded = await seedForge()
-  const { bin, forge } = seeded
+  const { bin, forge, sample } = seeded
+  const repo = forge.repositories.get('acme/app')!
+  sample.forkRepository('acme/app', 'eve/app')
+  forge.addPerson('eve')
+  forge.addRepository('eve/app', { parent: repo })
+  const ofFork = { title: 'From a fork', base: 'main', head: 'eve:small', author: 'eve' }
+  const { number: numberOfFork } = await forge.openPull(repo, ofFork)
   const env = {
     PATH: `${bin}:${process.env.PATH}`,
     ORVO_GITHUB_ADDRESS: forge.base,
@@ -24,7 +30,8 @@ beforeAll(async () => {
   app = await openApp({ env })
   page = app.page
   await page.setViewportSize({ width: 1500, height: 950 })
-  await page.evaluate(async cwd => {
+  const given = { cwd: seeded.app, numberOfFork }
+  await page.evaluate(async ({ cwd, numberOfFork: number }) => {
     await window.sidecar!.invoke('trust_git_repository', { cwd })
     const { projects } = (await window.sidecar!.invoke('add_project', { path: cwd })) as {
       projects: { id: string }[]
@@ -46,9 +53,10 @@ beforeAll(async () => {
         name: 'Notes',
         root: { ...pane, id: 'r', binding: { ...binding, repoFullName: 'bob/app' } },
       },
+      { id: 'g', name: 'Of a fork', root: { ...pane, id: 's', binding: { ...binding, number } } },
     ]
     await window.sidecar!.invoke('save_dashboards', { dashboards })
-  }, seeded.app)
+  }, given)
   await page.reload()
   await page.getByRole('treeitem', { name: 'app' }).waitFor()
   await pick('Review')
@@ -62,13 +70,21 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-test('a pane says that its branch is checked out only until it is left in a terminal', async () => {
-  const button = (name: string) => page.locator('#pane-p').getByRole('button', { name, exact: true })
-  await button('Check out').click()
-  await button('Checked out').waitFor()
-  execFileSync('git', ['-C', seeded.app, 'switch', '--quiet', 'main'])
-  await expect.poll(() => button('Check out').isVisible()).toBe(true)
-})
+test.each([
+  ['of a fork', 'Of a fork', 's'],
+  ['of the repository itself', 'Review', 'p'],
+])(
+  'a pane says that its branch %s is checked out only until it is left in a terminal',
+  async (_, name, id) => {
+    await pick(name)
+    const button = (label: string) =>
+      page.locator(`#pane-${id}`).getByRole('button', { name: label, exact: true })
+    await button('Check out').click()
+    await button('Checked out').waitFor()
+    execFileSync('git', ['-C', seeded.app, 'switch', '--quiet', 'main'])
+    await expect.poll(() => button('Check out').isVisible()).toBe(true)
+  },
+)
 
 test('a review that is written while the backend is killed is kept, and is sent with its comments', async () => {
   const { forge } = seeded

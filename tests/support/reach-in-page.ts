@@ -10,13 +10,20 @@ export async function reachInPage(
   evaluate: (expression: string) => Promise<unknown>,
   [x, y]: [number, number],
 ): Promise<[number, number]> {
+  const { mouse } = view.page()
   let at: [number, number] = [0, 0]
   const isReached = async () => {
     const box = (await view.boundingBox())!
     at = [box.x + x, box.y + y]
-    await view.page().mouse.move(...at)
+    // The page keeps `:hover` after the pointer has left it, so only a new event tells that the pointer has arrived.
+    await evaluate(
+      `document.isPointedAt = false, addEventListener('mousemove', () => (document.isPointedAt = true), { capture: true, once: true })`,
+    )
+    await mouse.move(at[0] - 1, at[1])
+    await mouse.move(...at)
+    // A frame inside of the page gets the events itself.
     return evaluate(
-      `[...document.querySelectorAll(':hover')].at(-1) === document.elementFromPoint(${x}, ${y})`,
+      `document.elementFromPoint(${x}, ${y}).matches('iframe') ? !!document.querySelector('iframe:hover') : document.isPointedAt`,
     )
   }
   await expect.poll(isReached).toBe(true)

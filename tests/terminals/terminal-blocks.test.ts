@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 let app: OpenApp | undefined
 afterEach(async () => {
@@ -92,6 +93,20 @@ test('pasted commands with comments run, and a typed question goes to an agent',
   await page.keyboard.type('#')
   await page.keyboard.press('Enter')
   await page.getByLabel('What the command should do').waitFor()
+})
+
+test('a search that a full-screen program has covered takes no keys after the program has ended', async () => {
+  const page = await openShell(makeTestFolder(), '/bin/bash')
+  await run(page, 'seq 300 > numbers')
+  await page.keyboard.press('Control+f')
+  await page.getByPlaceholder('Search terminal...').waitFor()
+  await run(page, 'less numbers')
+  const program = page.locator('[data-fills-screen]')
+  await program.waitFor()
+  await typeByHand(page, 'q')
+  await program.waitFor({ state: 'detached' })
+  await typeByHand(page, ...'seq 2')
+  await expect.poll(() => composer(page).innerText()).toBe('seq 2')
 })
 
 test.each(['bash', 'zsh', 'fish'])(

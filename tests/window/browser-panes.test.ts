@@ -247,6 +247,22 @@ test('a click from a web page into a field takes the keyboard along', async () =
   }
 })
 
+test("a browser's keys work from the toolbar of a page, too, while an agent is open beside it", async () => {
+  await openShop()
+  await run('New AI session')
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  asked = []
+  await page.getByRole('button', { name: 'Reload' }).click()
+  await expect.poll(() => asked).toEqual(['/'])
+  await typeByHand(page, 'Control+l', ...`${web}two`, 'Enter')
+  await page.getByRole('region', { name: 'Second' }).waitFor()
+  expect(await prompt.textContent()).toBe('')
+  await page.getByRole('button', { name: 'Reload' }).focus()
+  await typeByHand(page, 'Alt+ArrowLeft')
+  await page.getByRole('region', { name: 'Shop', exact: true }).waitFor()
+})
+
 test('a site that wants a password asks for it in its pane, and takes no keys from elsewhere', async () => {
   await openShop()
   await address().click()

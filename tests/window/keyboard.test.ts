@@ -324,7 +324,7 @@ test('the focus moves on when its element is removed, closed or disabled', async
   await typeByHand(page, 'Escape')
   await page.getByRole('menu').waitFor({ state: 'hidden' })
   await focused.and(row).waitFor()
-  // This panel first says that it is loading.
+  // The panel of pull requests first says that it is loading.
   await typeByHand(page, 'Control+Alt+6')
   await focused.getByText('No forge').waitFor()
 

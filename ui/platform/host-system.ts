@@ -20,6 +20,9 @@ export function getFileManagerName(): string {
   )
 }
 
+/** Returns what the system calls the place of deleted files. */
+export const getTrashName = (): string => (getHostPlatform() === 'windows' ? 'Recycle Bin' : 'Trash')
+
 /** Whether shells can show their commands as blocks. Those of Windows don't mark where a command begins. */
 export const hasTerminalBlocks = (): boolean => getHostPlatform() !== 'windows'
 

@@ -1,28 +1,39 @@
+import { basename, dirname } from 'node:path'
 import type { ChangedFile } from '@shared/ai/session-records.ts'
 import { countChanges, shortenDiff } from '../../agents/shorten-diff.ts'
+import { decodeVersion, findEncoding } from '../../git/reads/encodings.ts'
+import { isBinary } from '../../git/worktrees/worktree-changes.ts'
 import { describeKind, type FileState } from './file-state.ts'
 
-const isText = (bytes: Buffer) => !bytes.subarray(0, 8000).includes(0)
-const toText = (bytes: Buffer) => (isText(bytes) ? bytes.toString('utf8') : '(binary file)')
-
 type Content = Pick<FileState, 'bytes' | 'digest'>
-export function changedTexts(before: Content, after: Content): Pick<ChangedFile, 'oldText' | 'newText'> {
+/**
+ * Returns both texts of a changed file, each in its own encoding. An agent that takes an older encoding for UTF-8 loses all its letters,
+ * and only so the change shows that.
+ */
+export async function changedTexts(
+  path: string,
+  before: Content,
+  after: Content,
+): Promise<Pick<ChangedFile, 'oldText' | 'newText'>> {
   const [old, now] = [before.bytes, after.bytes]
   const [oldText, newText] = [describeKind(before.digest), describeKind(after.digest)]
   // Only the right to run has changed, or a file became a link.
   if (old && now?.equals(old) && oldText !== newText) return { oldText, newText }
+  const texts = [old, now].filter(bytes => bytes !== null && !isBinary(bytes)) as Buffer[]
+  const encoding = await findEncoding(texts, { cwd: dirname(path), path: basename(path) })
+  const toText = (bytes: Buffer) => (isBinary(bytes) ? '(binary file)' : decodeVersion(encoding, bytes))
   return { oldText: old && toText(old), newText: now ? toText(now) : '' }
 }
 
 /** Describes the change of one file for the transcript, with texts cut to `maxLength`. */
-export function describeChange(
+export async function describeChange(
   path: string,
   before: Content,
   after: Content,
   toolCallIds: string[],
   maxLength: number,
-): ChangedFile {
-  const { oldText, newText } = changedTexts(before, after)
+): Promise<ChangedFile> {
+  const { oldText, newText } = await changedTexts(path, before, after)
   const kind = before.bytes === null ? 'created' : after.bytes === null ? 'deleted' : 'modified'
   const counts = countChanges(oldText ?? '', newText)
   return { ...shortenDiff({ path, oldText, newText }, maxLength), kind, ...counts, toolCallIds }

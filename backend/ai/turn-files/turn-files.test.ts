@@ -15,6 +15,7 @@ import { dirname, join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import iconv from 'iconv-lite'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { putProject } from '../../workspace/app-data.ts'
 import { hasFolder } from '../../workspace/project-folder.ts'
@@ -661,6 +662,20 @@ test('an undo names a large file without restoring it, and restores all others',
   expect(['a', 'uncommitted', 'ignored'].map(read)).toEqual([OLD, OLD, OLD])
 })
 
+test('an undo leaves moved photos and films of which there is no copy, instead of deleting them as new files', async () => {
+  rmSync(path('.git'), { recursive: true })
+  const megabytes = { 'Geburtstag.mp4': 11, 'Oma 1.jpg': 9, 'Oma 2.jpg': 9, 'Oma 3.jpg': 9 }
+  for (const [name, size] of Object.entries(megabytes))
+    write(`Fotos/${name}`, randomBytes(size * 1024 * 1024))
+  await files.keepUncommitted()
+  run(() => renameSync(path('Fotos'), path('Bilder')))
+  await files.summarize('turn')
+  await undo(true)
+  const found = Object.keys(readAll()).filter(name => /^(Bilder|Fotos)/.test(name))
+  const moved = ['Bilder/Geburtstag.mp4', 'Bilder/Oma 3.jpg']
+  expect(found).toEqual([...moved, 'Fotos/Oma 1.jpg', 'Fotos/Oma 2.jpg'])
+})
+
 test('an undo never deletes a file that git ignored before the turn', async () => {
   await files.keepUncommitted()
   edit('1', '.gitignore', 'node_modules\n')
@@ -771,6 +786,20 @@ test('turns that an earlier version has stored can be undone, unless their copie
   expect(Object.keys(marks).map(read)).toEqual([OLD, NEW, NEW, NEW, OLD, OLD])
   await files.redo('turn')
   expect(read('whole')).toBe(NEW)
+})
+
+test('a change shows the letters of an older encoding, and that an agent has lost them', async () => {
+  const text = 'Привет, мир\nСтарый отчёт за январь\ntotal\n'
+  for (const name of ['lost', 'kept']) write(name, iconv.encode(text, 'windows-1251'))
+  commit()
+  await files.keepUncommitted()
+  edit('1', 'lost', read('lost').replace('total', 'sum'))
+  run(() => write('kept', iconv.encode(text.replace('мир', 'дом'), 'windows-1251')))
+  const { fileList } = (await files.summarize('turn'))!
+  expect(fileList.map(({ additions, deletions, newText }) => [additions, deletions, newText])).toEqual([
+    [3, 3, expect.stringContaining('\ufffd')],
+    [1, 1, expect.stringContaining('Привет, дом')],
+  ])
 })
 
 test('a long change can be read whole until the file is changed again', async () => {

@@ -89,7 +89,7 @@ export class TurnFiles extends TurnRecord {
       const toolCallIds = calls.filter(isToolCall)
       const change =
         found && !found.isLarge && places.every(({ isKept }) => isKept)
-          ? describeChange(path, before, found, toolCallIds, maxText)
+          ? await describeChange(path, before, found, toolCallIds, maxText)
           : describeUnknown(path, found?.digest === NO_FILE, toolCallIds)
       fileList.push({ ...change, ...nameOld(places), ...(!calls.length && { isUnreported: true }) })
     }
@@ -120,7 +120,7 @@ export class TurnFiles extends TurnRecord {
     const places = this.listChanges(turnId).find(([file]) => file.path === inRealFolder(path))
     const found = places?.every(({ isKept }) => isKept) ? readFileState(path) : undefined
     if (!places || !found || found.isLarge || found.digest !== places[0].after) return null
-    const texts = changedTexts(await this.loadOld(places), found)
+    const texts = await changedTexts(path, await this.loadOld(places), found)
     return (texts.oldText?.length ?? 0) + texts.newText.length <= MAX_WHOLE_TEXTS ? texts : null
   }
 
@@ -156,7 +156,7 @@ export class TurnFiles extends TurnRecord {
       else if (!choice) {
         const calls = listCalls(places)
         const old = await this.loadOld(places)
-        const change = describeChange(path, old, found[at]!, calls, MAX_TEXT)
+        const change = await describeChange(path, old, found[at]!, calls, MAX_TEXT)
         const isOnlyMoved = places.length > 1 && old.digest === found[at]!.digest
         const losesNothing = !isChangedSince && (isOnlyMoved || (await isNoLoss(path, found[at]!)))
         const marks = { isUnreported: !calls.length, isChangedSince, losesNothing }

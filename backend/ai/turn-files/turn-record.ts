@@ -249,16 +249,19 @@ export class TurnRecord {
   }
   /** Finds files that the turn has renamed. Git doesn't know that of files that were never committed. */
   private async joinRenamed(turnId: string, told: ToldEdits): Promise<void> {
-    const files = this.kept.list(turnId).filter(({ isKept }) => isKept)
-    const gone = new Set(files.filter(({ after }) => after === NO_FILE))
+    const files = this.kept.list(turnId)
+    const gone = new Set(files.filter(({ after, was }) => after === NO_FILE && was !== null))
     const made = gone.size ? files.filter(({ was }) => was === NO_FILE) : []
     const old = new Map<KeptFile, Buffer | null>()
     for (const file of gone) old.set(file, await this.kept.load(file))
     for (const { after, path } of made) {
       await breathe()
       const bytes = readFileState(path)?.bytes
-      const isSame = (file: KeptFile) => isRenamed(old.get(file)!, bytes!, told(file.path, path))
-      const from = bytes && ([...gone].find(({ was }) => was === after) ?? [...gone].find(isSame))
+      // A file without a copy is known by its size and time. Undone as a new file, it would be deleted, and couldn't go back.
+      const isMoved = ({ isKept, was }: KeptFile) => was === after || (!isKept && isAsBefore(path, was!))
+      const isSame = (file: KeptFile) =>
+        file.isKept && isRenamed(old.get(file)!, bytes!, told(file.path, path))
+      const from = [...gone].find(isMoved) ?? (bytes ? [...gone].find(isSame) : undefined)
       if (!from) continue
       gone.delete(from)
       this.kept.change({ ...from, movedTo: path })

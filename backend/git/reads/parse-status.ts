@@ -18,6 +18,8 @@ export interface Status {
   headSha: string | null
   branch: string | null
   upstream: string | null
+  /** The upstream, if the remote lacks that branch, as after the merge of a pull request. `upstream` is null then. */
+  goneUpstream: string | null
   ahead: number
   behind: number
   entries: StatusEntry[]
@@ -59,7 +61,15 @@ function cutFields(line: string, count: number): string[] {
 
 /** Parses the output of `git status --porcelain=v2 -z --branch`. */
 export function parseStatus(output: string): Status {
-  const status: Status = { headSha: null, branch: null, upstream: null, ahead: 0, behind: 0, entries: [] }
+  const status: Status = {
+    headSha: null,
+    branch: null,
+    upstream: null,
+    goneUpstream: null,
+    ahead: 0,
+    behind: 0,
+    entries: [],
+  }
   const items = output.split('\0')
   for (let i = 0; i < items.length; i++) {
     const item = items[i]!
@@ -118,8 +128,10 @@ function readHeader(status: Status, line: string): void {
   const [, name, value = ''] = cutFields(line, 2)
   if (name === 'branch.oid') status.headSha = value === '(initial)' ? null : value
   if (name === 'branch.head') status.branch = value === '(detached)' ? null : value
-  if (name === 'branch.upstream') status.upstream = value
+  // Git compares the branch with its upstream in the next line, and leaves that out if the upstream is gone. Before the first commit
+  // there is nothing to compare.
+  if (name === 'branch.upstream') status[status.headSha ? 'goneUpstream' : 'upstream'] = value
   if (name !== 'branch.ab') return
   const [ahead = 0, behind = 0] = value.split(' ').map(count => Math.abs(Number(count)))
-  Object.assign(status, { ahead, behind })
+  Object.assign(status, { upstream: status.goneUpstream, goneUpstream: null, ahead, behind })
 }

@@ -37,7 +37,7 @@ const CHOICE = 'forge-account-choice'
  * first.
  */
 const ONLY = 'forge-account-only'
-/** Records whose a token of a command-line client is, by the token's hash. */
+/** Records the person to whom a command-line client's token belongs. Such tokens often change, so each person has one record. */
 const OWNER = 'forge-token-owner'
 /** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000
@@ -73,6 +73,7 @@ interface Connected {
 
 interface TokenOwner {
   askedAt: number
+  tokenHash: string
   account: StoredAccount
 }
 
@@ -80,6 +81,7 @@ const GITLAB: ForgeRef = { forge: 'gitlab', instance: 'gitlab.com' }
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 const keyOf = ({ forge, instance }: ForgeOrigin) => `${forge}:${instance}`
+const ownerKey = (account: StoredAccount) => `${keyOf(account)} ${account.login}`
 const recordOf = (account: StoredAccount) => account.key ?? keyOf(account)
 const isCalled = (login: string | undefined, account: Pick<ForgeAccount, 'login'>) =>
   !!login && account.login.toLowerCase() === login.toLowerCase()
@@ -164,19 +166,25 @@ export class ForgeAccounts {
     const lists = await Promise.allSettled([find('github'), find('gitlab')])
     return lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
   }
+  private listOwners(): TokenOwner[] {
+    return this.documents.list<TokenOwner>(OWNER)
+  }
+  private findOwner(token: string): TokenOwner | undefined {
+    return this.listOwners().find(({ tokenHash }) => tokenHash === hashOf(token))
+  }
   /**
    * Finds the clients' accounts by what is known from before this start. That takes no network, which may swallow all requests.
    * Null if there are none, or one of them is new.
    */
   private async recallCli(): Promise<CliAccount[] | null> {
     const hosts = new Map<string, ForgeRef>()
-    const owners = this.documents.list<TokenOwner>(OWNER).map(({ account }) => account)
+    const owners = this.listOwners().map(({ account }) => account)
     for (const { forge, instance } of [...owners, DEFAULT_FORGE_REF, GITLAB])
       hosts.set(keyOf({ forge, instance }), { forge, instance })
     const found: CliAccount[] = []
     for (const { forge, instance } of hosts.values()) {
       const token = await pullClient.run('readCliLogin', { forge, host: instance })
-      const owner = token && this.documents.get<TokenOwner>(OWNER, hashOf(token))
+      const owner = token && this.findOwner(token)
       if (owner) found.push({ token, account: owner.account })
       else if (token) return null
     }
@@ -186,7 +194,7 @@ export class ForgeAccounts {
     const token = await pullClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
     if (!token) return null
     const forge = createForge(origin, { token })
-    const known = this.documents.get<TokenOwner>(OWNER, hashOf(token))
+    const known = this.findOwner(token)
     const knownAccount = known && { ...known.account, ...origin }
     if (known && known.askedAt > Math.max(this.refreshedAt, Date.now() - VIEWER_FRESH_MS))
       return { token, account: knownAccount! }
@@ -201,7 +209,7 @@ export class ForgeAccounts {
     try {
       const { login, avatarUrl, scopes } = await forge.whoAmI()
       const account = { ...nobody, login, avatarUrl, scopes }
-      this.documents.put(OWNER, hashOf(token), { askedAt: Date.now(), account })
+      this.documents.put(OWNER, ownerKey(account), { askedAt: Date.now(), tokenHash: hashOf(token), account })
       return { token, account }
     } catch (error) {
       const { kind, message } = error as ForgeError
@@ -406,7 +414,7 @@ export class ForgeAccounts {
     if (!cli) return this.put({ ...known, error })
     cli.account = { ...known, error }
     // Otherwise, the next look at the command-line clients would take the token for a valid one.
-    this.documents.delete(OWNER, hashOf(cli.token))
+    this.documents.delete(OWNER, ownerKey(known))
     this.tellChange(use)
   }
 

@@ -40,20 +40,44 @@ test.each([
   expect(repo.git('rev-parse', 'origin/main').trim()).toBe(tip)
 })
 
-test('in a clone with only the latest commits, a pull request shows no news of its target branch as deleted', async () => {
+test('a clone with only the latest commits gets earlier ones only from the person', async () => {
   repo.write('price.txt', 'apples 1\n')
   repo.commit('first')
   repo.git('switch', '-q', '-c', 'pears')
   repo.write('price.txt', 'pears 2\n')
-  const headSha = repo.commit('Sell pears')
+  const pears = repo.commit('Sell pears')
   repo.git('switch', '-q', 'main')
   repo.write('news.txt', 'Open on Sunday\n')
-  const baseSha = repo.commit('Tell the news')
+  const cloned = repo.commit('Tell the news')
   const cwd = join(repo.folder, 'quick')
   repo.git('clone', '-q', '--depth', '1', pathToFileURL(repo.cwd).href, cwd)
   repo.trust(cwd)
-  const refs = { baseRef: 'main', headRef: 'pears', pullRef: 'refs/heads/pears', mergeRef: null }
-  const range = await fetchPull({ ...PULL, ...refs, cwd, baseSha, headSha, headUrl: null, webUrl: '' })
-  const { files } = (await readPullDiff({ cwd, ...range }))!
-  expect(files.map(({ path }) => path)).toEqual(['price.txt'])
+  const inClone = (...args: string[]) => repo.git('-C', cwd, ...args).trim()
+  const open = async (number: number, branch: string, headSha: string) => {
+    const pullRef = `refs/heads/${branch}`
+    const pull = { ...PULL, number, cwd, pullRef, headRef: branch, headSha, baseRef: 'main', mergeRef: null }
+    await fetchPullRef(pull)
+    const baseSha = repo.git('rev-parse', 'main').trim()
+    const range = await fetchPull({ ...pull, baseSha, headUrl: null, webUrl: '' })
+    const { files } = (await readPullDiff({ cwd, ...range }))!
+    return files.map(({ path }) => path)
+  }
+  await expect(open(7, 'pears', pears)).rejects.toMatchObject({ reason: 'cutOff' })
+  expect(inClone('rev-list', '--all')).toBe(cloned)
+
+  // A branch that began after the clone needs only new commits.
+  inClone('switch', '-q', '-c', 'plums')
+  writeFileSync(join(cwd, 'plums.txt'), 'plums 3\n')
+  inClone('add', '--all')
+  inClone('-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', 'commit', '-q', '-m', 'Sell plums')
+  inClone('push', '-q', 'origin', 'plums')
+  repo.write('news.txt', 'Closed on Monday\n')
+  repo.commit('Tell more news')
+  expect(await open(8, 'plums', inClone('rev-parse', 'HEAD'))).toEqual(['plums.txt'])
+
+  // Without the commit at which it began, all news would be shown as deleted.
+  inClone('fetch', '-q', '--depth', '1', 'origin', 'pears')
+  await expect(open(7, 'pears', pears)).rejects.toMatchObject({ reason: 'cutOff' })
+  inClone('fetch', '-q', '--unshallow')
+  expect(await open(7, 'pears', pears)).toEqual(['price.txt'])
 })

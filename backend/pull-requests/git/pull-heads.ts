@@ -7,7 +7,7 @@ import { isShallow } from '../../git/branch-of-folder.ts'
 import { currentBranch } from '../../git/current-branch.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { findSshHost } from '../../git/remote-address.ts'
-import { type GitError } from '../../git/git-error.ts'
+import { GitError } from '../../git/git-error.ts'
 import { runFetch } from '../../git/remote-names.ts'
 import { runGit } from '../../git/run-git.ts'
 import { pullRefHere } from '../../git/worktrees/worktrees.ts'
@@ -69,13 +69,22 @@ async function fetchRefs(
   from: string,
   refs: readonly string[],
   login: GitLogin | null,
-  more: readonly string[] = [],
 ): Promise<void> {
   // Git may tidy up the repository after a fetch, which would take long. That can wait until the person fetches themselves.
-  const options = ['--no-tags', '--no-recurse-submodules', '--no-auto-maintenance', ...more]
+  const options = ['--no-tags', '--no-recurse-submodules', '--no-auto-maintenance']
   const run = (command: readonly string[]) => runAtForge(cwd, command, login)
   await runFetch(cwd, [...options, '--', from, ...refs], undefined, run)
 }
+
+/**
+ * Error for a clone that has only its latest commits (`--depth`). With any branch that began before these, git would fetch the whole
+ * history, which may be gigabytes and stays in the person's clone. So only the person begins that.
+ */
+const cutOffError = () =>
+  new GitError(
+    'This clone has only its latest commits (git clone --depth). The pull request may need all earlier ones, and in a large repository it takes long to fetch them.',
+    'cutOff',
+  )
 
 /** Fetches the last commit of a pull request in advance, while the forge is still being asked about it. */
 export async function fetchPullRef({
@@ -85,7 +94,7 @@ export async function fetchPullRef({
   pullRef,
   login,
 }: Pick<PullHead, 'place' | 'cwd' | 'number' | 'remote' | 'login'> & { pullRef: string }): Promise<null> {
-  await fetchRefs(cwd, remote, [`+${pullRef}:${pullRefHere(number)}`], login)
+  if (!isShallow(cwd)) await fetchRefs(cwd, remote, [`+${pullRef}:${pullRefHere(number)}`], login)
   return null
 }
 
@@ -93,44 +102,44 @@ export async function fetchPullRef({
  * Fetches the commits of a pull request that are missing here. Returns the ids of its last commit, and of the target branch's.
  */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
-  const { baseSha: base, cwd, headSha: head, number } = pull
+  const { baseRef, baseSha: base, cwd, headSha: head, number, remote } = pull
   const find = () => Promise.all([head, base ?? ''].map(sha => findCommit(cwd, sha)))
   let [headSha, baseSha] = await find()
   if (!headSha || !baseSha) {
+    if (isShallow(cwd)) {
+      // From branches that were fetched before, git brings only the new commits.
+      headSha ??= await findCommit(cwd, pullRefHere(number))
+      baseSha ??= await findCommit(cwd, `refs/remotes/${remote}/${baseRef}`)
+      if (!headSha || !baseSha) throw cutOffError()
+    }
     await fetchMissing(pull)
     ;[headSha, baseSha] = await find()
     headSha ??= await findCommit(cwd, pullRefHere(number))
     baseSha ??= (await findCommit(cwd, baseRefHere(number))) ?? headSha
   }
   if (!headSha || !baseSha) throw new Error(`The commits of pull request #${number} can't be found.`)
-  // A clone with few commits (`--depth`) may end before the one at which the pull request began. All that the target branch has got
-  // since would be shown as deleted by the pull request.
-  if (isShallow(cwd) && !(await readMergeBase(cwd, baseSha, headSha)))
-    await fetchFrom(pull, pull.remote, [baseRefspec(pull)], ['--unshallow'])
   // Adds a ref, so that git's garbage collection doesn't delete the commit. Nobody has to wait for that.
   runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
 }
-const baseRefspec = ({ baseRef, number }: PullHead) => `+refs/heads/${baseRef}:${baseRefHere(number)}`
 async function fetchFrom(
   { cwd, login, remote, webUrl }: PullHead,
   from: string,
   refs: readonly string[],
-  options?: readonly string[],
 ): Promise<void> {
   try {
-    await fetchRefs(cwd, from, refs, login, options)
+    await fetchRefs(cwd, from, refs, login)
   } catch (error) {
     // The person's SSH key may be locked or missing. Then the repository's web address is used, with the account's token.
     const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
     if (!login || from !== remote || !isLocked) throw error
-    await fetchRefs(cwd, webUrl, refs, login, options)
+    await fetchRefs(cwd, webUrl, refs, login)
   }
 }
 async function fetchMissing(pull: PullHead): Promise<void> {
-  const { cwd, headRef, headUrl, number, pullRef, remote } = pull
+  const { baseRef, cwd, headRef, headUrl, number, pullRef, remote } = pull
   const fetch = (from: string, refs: string[]) => fetchFrom(pull, from, refs)
-  const base = baseRefspec(pull)
+  const base = `+refs/heads/${baseRef}:${baseRefHere(number)}`
   const head = `:${pullRefHere(number)}`
   if (pullRef) {
     await fetch(remote, [`+${pullRef}${head}`, base]).catch(async (error: Error) => {
@@ -156,12 +165,16 @@ interface Range {
   baseSha: string
   headSha: string
 }
-export const readPullDiff = ({ cwd, baseSha, headSha }: Range): Promise<GitRefDiff | null> =>
-  readRefDiff({ cwd, base: baseSha, head: headSha, mergeBase: true })
+export async function readPullDiff({ cwd, baseSha, headSha }: Range): Promise<GitRefDiff | null> {
+  const diff = await readRefDiff({ cwd, base: baseSha, head: headSha, mergeBase: true })
+  if (diff) requireBeginning(cwd, diff.mergeBaseSha)
+  return diff
+}
 
 const MAX_COMMITS = 250
 /** Lists the commits of a pull request, the oldest first. */
 export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise<PullRequestCommit[]> {
+  if (isShallow(cwd)) await findMergeBase(cwd, baseSha, headSha)
   const commits = await readLog(cwd, [headSha, `^${baseSha}`], MAX_COMMITS)
   return commits.toReversed().map(commit => ({
     sha: commit.sha,
@@ -185,11 +198,22 @@ export interface ShownFile {
   }[]
 }
 
-const readMergeBase = async (cwd: string, baseSha: string, headSha: string): Promise<string> =>
-  (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()
-/** Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. */
-export const findMergeBase = async (cwd: string, baseSha: string, headSha: string): Promise<string> =>
-  (await readMergeBase(cwd, baseSha, headSha)) || baseSha
+/**
+ * Refuses if a clone with only its latest commits ends after the one at which a pull request began. All that the target branch has got
+ * since would otherwise be shown as deleted by the pull request.
+ */
+function requireBeginning(cwd: string, mergeBase: string | null): void {
+  if (!mergeBase && isShallow(cwd)) throw cutOffError()
+}
+/**
+ * Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. Throws if
+ * the clone ends after it.
+ */
+export async function findMergeBase(cwd: string, baseSha: string, headSha: string): Promise<string> {
+  const found = (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()
+  requireBeginning(cwd, found)
+  return found || baseSha
+}
 
 /** Returns the lines that the forge shows in its diff. Comments can only be written at these. */
 export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {

@@ -2,7 +2,7 @@ import { createKeyedRegistry } from './registries.ts'
 
 /** Shortcut handlers of the search in a terminal. They return false if there is nothing to do. */
 export interface TerminalSearchHandle {
-  /** Whether something else is shown instead of what this searches. */
+  /** Whether the searched content is hidden behind something else, such as a full-screen program. */
   isCovered: () => boolean
   open: () => boolean
   findNext?: () => boolean
@@ -10,5 +10,5 @@ export interface TerminalSearchHandle {
   toggleCaseSensitive?: () => boolean
   toggleWholeWord?: () => boolean
 }
-/** Searches by pane. If a pane has several, it is the newest one of what is visible. */
+/** The search of each pane. If a pane has several, the newest one counts whose content is visible. */
 export const useTerminalSearchPanes = createKeyedRegistry<TerminalSearchHandle>(search => !search.isCovered())

@@ -78,7 +78,10 @@ const removeEmptyLine =
   }
 export const removeLineKeys: readonly KeyBinding[] = [
   { key: 'Backspace', run: removeEmptyLine(-1) },
+  { mac: 'Ctrl-h', run: removeEmptyLine(-1) },
   { key: 'Delete', run: removeEmptyLine(1) },
+  { mac: 'Ctrl-d', run: removeEmptyLine(1) },
+  { mac: 'Ctrl-k', run: removeEmptyLine(1) },
 ]
 
 const atom = Decoration.mark({})

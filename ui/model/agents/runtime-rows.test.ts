@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildRuntimeRows, listRegistryOffers, takeFreeId } from './runtime-rows.ts'
+import { buildRuntimeRows, enableAgent, listRegistryOffers, takeFreeId } from './runtime-rows.ts'
 
 const registry = [
   { id: 'alpha', name: 'Alpha', version: '1.2.0' },
@@ -35,6 +35,27 @@ test('a custom command replaces the registry agent with the same id', () => {
     ),
   ).toEqual(['beta'])
 })
+
+test.each<[string, string[], string, object | null, string | undefined]>([
+  ['alpha', [], 'beta', {}, 'beta'],
+  ['alpha#work', ['alpha', 'beta'], 'alpha', null, 'beta'],
+  ['alpha', ['alpha'], 'beta', {}, undefined],
+  ['alpha', ['alpha'], 'alpha', null, undefined],
+  ['beta', ['alpha'], 'gamma', {}, undefined],
+])(
+  'new threads begin with %s; with %j enabled, %s set to %j changes that to %s',
+  (usual, ids, id, env, now) => {
+    const settings = {
+      // Its id is that of an agent in the registry.
+      customAgents: usual === 'beta' ? [custom] : [],
+      defaultAiProvider: usual,
+      defaultAiModel: 'large',
+      enabledRegistryAgents: ids.map(known => ({ id: known, env: {} })),
+    }
+    const changed = enableAgent(settings, registry, id, env && {})
+    expect([changed.defaultAiProvider, changed.defaultAiModel]).toEqual([now, now && null])
+  },
+)
 
 test('takeFreeId appends a number to a taken id', () => {
   expect(takeFreeId('a#work', [{ id: 'a#work' }, { id: 'a#work-1' }])).toBe('a#work-2')

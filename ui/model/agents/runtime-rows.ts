@@ -1,4 +1,4 @@
-import { BUILTIN_AGENTS, isBuiltinAgentId } from '@shared/agent-ids.ts'
+import { baseAgentId, BUILTIN_AGENTS, isBuiltinAgentId } from '@shared/agent-ids.ts'
 import type { AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isAgentAvailable } from './agents.ts'
@@ -81,6 +81,32 @@ export function listRegistryOffers(
       !isBuiltinAgentId(id) &&
       `${name} ${id} ${description}`.toLowerCase().includes(wanted),
   )
+}
+
+type AgentChoice = Pick<
+  AppSettings,
+  'customAgents' | 'defaultAiModel' | 'defaultAiProvider' | 'enabledRegistryAgents'
+>
+/**
+ * Settings in which an agent of the registry is enabled, or disabled if `env` is null. If that leaves the default agent disabled, the
+ * first enabled one takes its place, because new threads begin with the default agent.
+ */
+export function enableAgent(
+  { customAgents, defaultAiProvider, enabledRegistryAgents }: AgentChoice,
+  registry: readonly Pick<AgentInfo, 'id'>[],
+  id: string,
+  env: Record<string, string> | null,
+): Partial<AgentChoice> {
+  const others = enabledRegistryAgents.filter(agent => agent.id !== id)
+  const enabled = env ? [...others, { id, env }] : others
+  const usual = baseAgentId(defaultAiProvider)
+  const has = (agents: readonly { id: string }[]) => agents.some(agent => agent.id === usual)
+  const isGone = (usual === id || has(registry)) && !has(enabled) && !has(customAgents)
+  const [first] = enabled
+  return {
+    enabledRegistryAgents: enabled,
+    ...(isGone && first && { defaultAiProvider: first.id, defaultAiModel: null }),
+  }
 }
 
 /** The id itself if it is free, else the first free one of "id-1", "id-2" and so on. */

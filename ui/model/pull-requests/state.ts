@@ -1,3 +1,4 @@
+import type { Failure } from '@shared/errors.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { CommitChecks, PullRequestChecks } from '@shared/pull-requests/checks.ts'
 import type { BranchMergePreview, PullRequestFormDefaults } from '@shared/pull-requests/creation.ts'
@@ -69,7 +70,7 @@ export interface PullRequestsState {
   commitsByKey: Record<string, PullRequestCommit[]>
   checksByKey: Record<string, PullRequestChecks>
   diffsByKey: Record<string, PullRequestDiff>
-  diffErrorsByKey: Record<string, string>
+  diffErrorsByKey: Record<string, Failure>
   reviewThreadsByKey: Record<string, ReviewThreadsResult>
   viewedFilesByKey: Record<string, PullRequestViewedFiles>
   actionsByKey: Record<string, PullRequestActions>

@@ -60,7 +60,10 @@ function labelOf(
   return BADGE_LABELS[kind]
 }
 
-/** Tells when a used up subscription begins anew. It stands before the reason, because narrow cards cut the end. */
+/**
+ * Returns the time at which a used-up subscription can be used again. The badge shows it before the reason, because narrow cards
+ * cut off the end.
+ */
 const describeEnd = ({ limit }: TaskWorkflow, reason: TaskWorkflowHoldReason | null): string =>
   reason === 'usageLimit' && limit ? ` until ${formatSoon(limit.untilMs, Date.now())}` : ''
 

@@ -84,6 +84,12 @@ test('options and the working folder decide which texts are links', () => {
   const options = { allowLinelessRelative: true }
   expect(describe('in src/app.txt or src/app', '/w', options)).toEqual(['src/app.txt -> /w/src/app.txt'])
   expect(describe('..\\a.cs:3', 'C:\\work\\app')).toEqual(['..\\a.cs:3 -> C:/work/a.cs|3'])
+  const recipes = '/home/oma/Rezepte für Oma (1)'
+  expect(describe(`${recipes}/Fotos, ${recipes}/src/a.js:3:1 /srv/b.js`, recipes)).toEqual([
+    `${recipes}/Fotos -> ${recipes}/Fotos`,
+    `${recipes}/src/a.js:3:1 -> ${recipes}/src/a.js|3|1`,
+    '/srv/b.js -> /srv/b.js',
+  ])
   expect(parseFileReference('(src/app.txt:12:3),')).toEqual({ path: 'src/app.txt', line: 12, column: 3 })
   expect(parseFileReference(`/${'a'.repeat(200)}`)).toBeNull()
   expect(parseFileReference('C:\\Ana Maria\\a.ts:3')).toMatchObject({ path: 'C:\\Ana Maria\\a.ts', line: 3 })

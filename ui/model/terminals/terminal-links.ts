@@ -17,7 +17,11 @@ const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
  */
 const NAME = `[^\\s"'\`<>:*?|\\\\/]+`
 const WINDOWS_PATH = `(?:[a-z]:[\\\\/]|\\\\\\\\)(?!,)(?:(?:(?!\\S+\\.\\w+ )${NAME} (?![.-]))*${NAME}[\\\\/])*${REST}`
-/** Patterns for files, the most specific first. Each matches only at the start of a word. */
+/** Matches only at the start of a word. */
+function toWordPattern(pattern: string): RegExp {
+  return new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu')
+}
+/** Patterns for files, the most specific first. */
 const FILES = [
   `file:\\/\\/${REST}`,
   WINDOWS_PATH,
@@ -27,7 +31,7 @@ const FILES = [
   `(?:[${LETTER}@.[\\]-]+[\\\\/])+[${LETTER}@.,[\\]-]*${PLACE}`,
   // Compilers print a file of their working folder without a path, such as "main.c:12".
   `[${LETTER}@-][${LETTER}@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?`,
-].map(pattern => new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu'))
+].map(toWordPattern)
 const ONLY_WINDOWS_PATH = new RegExp(`^${WINDOWS_PATH}$`, 'i')
 /** Patterns for places that have a form of their own: path, line and maybe column. Where the path's ends are known, it may have blanks. */
 const PLACES = [
@@ -147,6 +151,15 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
     scanLinkMatches(pattern, (place, [, path, line, column]) =>
       linkTo({ path: path!, line: Number(line), column: column ? Number(column) : null }, place, cwd),
     )
+  // The working folder's name may have blanks. Without this, its files would be taken for two paths that lead nowhere.
+  if (cwd && /\s/.test(cwd)) {
+    const folder = cwd.replace(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`)
+    scanLinkMatches(toWordPattern(`${folder}[\\\\/]${REST}`), place => {
+      const [start, inside] = [place.slice(0, cwd.length + 1), place.slice(cwd.length + 1)]
+      const { path, ...position } = parseFileReference(inside) ?? { path: inside, line: null, column: null }
+      return linkTo({ path: start + path, ...position }, place, cwd)
+    })
+  }
   for (const pattern of FILES)
     scanLinkMatches(pattern, candidate => {
       const link = toFileLink(candidate, cwd, options)

@@ -53,7 +53,7 @@ test.each([
   ],
 ])('default shortcuts leave Windows %s', (_, taken) => {
   const bindings = Object.entries(resolveEffectiveShortcutBindings({}, 'desktop', 'other'))
-  // This command has a second shortcut.
+  // `goToAllSpace` has a second shortcut, which works on Windows, too.
   expect(bindings.filter(([id, keys]) => keys && taken.test(keys) && id !== 'goToAllSpace')).toEqual([])
 })
 

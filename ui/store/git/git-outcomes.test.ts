@@ -129,7 +129,7 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
   const { fetch, push, sync } = useGitActions()
   const commits = (...shas: string[]) => shas.map(sha => ({ sha }))
   const summary = { branch: 'taps', upstream: 'fork/taps' as string | null, ahead: 2, headSha: 'b' }
-  let snapshot = { summary, recentCommits: commits('b', 'a') }
+  let snapshot: object = { summary, recentCommits: commits('b', 'a') }
   backend.answers.get_git_repo_snapshot = () => snapshot
   await store.refreshGitProject('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'c' }, recentCommits: commits('c', 'b', 'a') }
@@ -159,7 +159,7 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
 
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
   backend.answers.fetch_git_repository = () => snapshot
-  await store.refreshGitProject('id:/pub')
+  // Only the fetch finds that the branch was deleted at the remote.
   for (const ask of [fetch, sync]) {
     toasts.value = []
     await ask('id:/pub')
@@ -168,6 +168,17 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
       actions: [{ label: 'Publish' }],
     })
   }
+
+  const gone = {
+    kind: 'local',
+    shortName: summary.branch,
+    upstream: 'origin/till',
+    gone: true,
+    updatedAt: '',
+  }
+  snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, branches: [gone], recentCommits: [] }
+  await fetch('id:/pub')
+  expect(toasts.value.at(-1)!.title).toBe('Not at the remote')
 
   const ofPull = { ...summary, upstream: null, ahead: 0, pullRequestPush: 'fork' }
   snapshot = { summary: ofPull, recentCommits: commits('b') }

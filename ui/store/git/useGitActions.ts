@@ -514,31 +514,41 @@ export function useGitActions(): GitActions {
     },
     fetch(projectId, { worktreePath } = {}) {
       const checkout = checkoutOf(projectId, { worktreePath })
-      const { branch, pullRequestPush, upstream } = summaryOf(checkout) ?? {}
-      const publish = {
-        label: pullRequestPush ? pullPushLabel(pullRequestPush) : 'Publish',
-        color: 'neutral',
-        onClick: () => void push(projectId, { branch, worktreePath }),
-      } as const
-      const ofPull =
-        pullRequestPush === 'blocked'
-          ? { description: "This PR is from a fork you can't push to" }
-          : { description: 'Its new commits can be taken in from its own pane.', actions: [publish] }
+      // Asked after the fetch, which may find that the remote has deleted the branch.
+      async function describeNothing(): Promise<Nothing> {
+        const { branch, pullRequestPush, upstream } = summaryOf(checkout) ?? {}
+        const publish = {
+          label: pullRequestPush ? pullPushLabel(pullRequestPush) : 'Publish',
+          color: 'neutral',
+          onClick: () => void push(projectId, { branch, worktreePath }),
+        } as const
+        const ofPull =
+          pullRequestPush === 'blocked'
+            ? { description: "This PR is from a fork you can't push to" }
+            : { description: 'Its new commits can be taken in from its own pane.', actions: [publish] }
+        if (pullRequestPush) return { title: `${branch} belongs to a pull request`, ...ofPull }
+        const former = store
+          .getGitRepoSnapshot(projectId)
+          ?.branches?.find(({ shortName }) => shortName === branch)
+        if (branch && upstream === null)
+          return {
+            ...(former?.gone
+              ? {
+                  title: 'Not at the remote',
+                  description: `There is no ${former.upstream}, perhaps since a merge. ${branch} is still on this computer.`,
+                }
+              : { title: 'Not published yet', description: `${branch} is only on this computer.` }),
+            actions: [publish],
+          }
+        // The message names the branch, because others may have new commits, which are shown in their rows.
+        return {
+          title: 'Up to date',
+          description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(checkout))}.`,
+        }
+      }
       return runRemote(checkout, FETCH, {
         worktreePath,
-        nothing: pullRequestPush
-          ? { title: `${branch} belongs to a pull request`, ...ofPull }
-          : branch && upstream === null
-            ? {
-                title: 'Not published yet',
-                description: `${branch} is only on this computer.`,
-                actions: [publish],
-              }
-            : // The message names the branch, because others may have new commits, which are shown in their rows.
-              {
-                title: 'Up to date',
-                description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(checkout))}.`,
-              },
+        nothing: describeNothing,
         done(before, after) {
           const count = Math.max(0, (after?.behind ?? 0) - (before?.behind ?? 0))
           return count

@@ -49,13 +49,19 @@ const introduce = (done: string): string => {
       ].join('; ')}'`
 }
 
+/** Runs a command that asks the person something, in a tab of its own. */
+async function askInTerminal(store: Velmora, name: string, command: string, cwd: string) {
+  const pane = await store.openCustomScriptInDedicatedTab({ name, command, cwd })
+  // The tab may be there from an earlier press. Its output may no longer be true, or its question was left unanswered.
+  if (pane) await store.runScript(pane.paneId)
+  return pane
+}
+
 /** Opens the terminal that asks for the person's name, and calls `goOn` once the command there has succeeded. */
 async function askForName(store: Velmora, cwd: string, goOn?: () => unknown): Promise<void> {
   const command = introduce(`Git knows you now.${goOn ? '' : ' Go back and try again.'}`)
-  const pane = await store.openCustomScriptInDedicatedTab({ name: 'Your name in Git', command, cwd })
+  const pane = await askInTerminal(store, 'Your name in Git', command, cwd)
   if (!pane) return
-  // The pane may be there from an earlier press, with a question that was left unanswered.
-  await store.runScript(pane.paneId)
   const readTerminal = () => store.state.terminalPanes[pane.paneId]
   const hasSucceeded = () => readTerminal()?.status === 'exited' && readTerminal()!.lastExitSuccess === true
   await until(() => !readTerminal() || hasSucceeded()).toBe(true)
@@ -79,8 +85,17 @@ export function findWayOut(
   if (reason === 'signingFailed')
     return {
       label: 'Unlock signing key',
+      run: () => askInTerminal(store, 'Unlock signing key', UNLOCK_KEY, cwd),
+    }
+  if (reason === 'cutOff')
+    return {
+      label: 'Fetch all commits',
       run: () =>
-        store.openCustomScriptInDedicatedTab({ name: 'Unlock signing key', command: UNLOCK_KEY, cwd }),
+        store.openCustomScriptInDedicatedTab({
+          name: 'Fetch all commits',
+          command: 'git fetch --unshallow',
+          cwd,
+        }),
     }
   if (reason === 'nameless') return { label: 'Enter name and email', run: () => askForName(store, cwd, goOn) }
   if (reason === 'untrusted')

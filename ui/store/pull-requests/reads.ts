@@ -1,6 +1,6 @@
 import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toFailure } from '@shared/errors.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { markRaw } from 'vue'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
@@ -143,8 +143,13 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       delete diffErrorsByKey[key]
     },
     failure: '[pull-requests] get_pull_request_diff failed',
-    fail: (key, error) =>
-      (diffErrorsByKey[key] = toErrorMessage(error).trim() || 'Could not load this pull request diff.'),
+    fail(key, error) {
+      const { message, ...failure } = toFailure(error)
+      diffErrorsByKey[key] = {
+        ...failure,
+        message: message.trim() || 'Could not load this pull request diff.',
+      }
+    },
   })
   return {
     getPullRequests: (projectId, filter) =>
@@ -213,7 +218,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
 
     getPullRequestDiff: (projectId, pullId) => diffsByKey[pullRequestKey(projectId, pullId)] ?? null,
     getPullRequestDiffError: (projectId, pullId) =>
-      diffErrorsByKey[pullRequestKey(projectId, pullId)] ?? null,
+      diffErrorsByKey[pullRequestKey(projectId, pullId)]?.message ?? null,
     loadPullRequestDiff,
     async loadPullRequestFileDiff(projectId, pullId, path, previousPath = null) {
       const cwd = context.getPath(projectId)

@@ -22,7 +22,7 @@ export function useAsyncButton(options: {
   /** Whether the button is visible. If it isn't when the action fails, the toast stays until the person closes it. */
   isInSight: () => boolean
   /** Returns a button for the toast, which can help after the error. */
-  errorHelp?: (failure: Failure) => ErrorHelp
+  errorHelp?: (failure: Failure) => ErrorHelp | undefined
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
   run: (action: () => unknown) => Promise<void>

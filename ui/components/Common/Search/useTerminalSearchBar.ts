@@ -18,7 +18,7 @@ export interface SearchEngine {
 interface SearchBarOptions extends SearchEngine {
   paneId: string
   focusTerminal: () => unknown
-  /** Whether something else is shown instead, whose own search then gets the shortcuts. */
+  /** Whether the searched content is hidden behind something else. The search ends then. */
   isCovered: () => boolean
   /** Binding of the terminal. If it changes, the search bar is closed. */
   binding: () => unknown
@@ -75,6 +75,12 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     void options.setSearchQuery(searchTerm.value, asked)
   })
   watch(options.binding, () => searchOpen.value && closeSearch())
+  // A bar that came back with what it searches would take the focus from the terminal while the person is typing there.
+  watch(options.isCovered, isCovered => {
+    if (!isCovered || !searchOpen.value) return
+    searchOpen.value = false
+    options.clearSearch()
+  })
   return {
     searchOpen,
     searchOpenings,

@@ -4,6 +4,7 @@ import { getRelativePath } from '@shared/paths.ts'
 import { computed, ref } from 'vue'
 import { type GitChangeSectionId, listSeen, type SeenFiles } from '@/model/git/change-sections.ts'
 import { announce } from '@/platform/announcer.ts'
+import { getTrashName } from '@/platform/host-system.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { describeAgentAtWork } from '@/store/git/agent-at-work.ts'
 import { doInTurn } from '@/store/git/orders-in-turn.ts'
@@ -85,7 +86,7 @@ export function useGitChangeHostActions(options: {
       description: [
         question.loss,
         added.length &&
-          `${pluralizeCount(added.length, 'new file')} will go to the trash: ${nameFew(added.map(({ path }) => path))}.`,
+          `${pluralizeCount(added.length, 'new file')} will go to the ${getTrashName()}: ${nameFew(added.map(({ path }) => path))}.`,
         host && describeAgentAtWork(host.projectId, 'without them', host.worktreePath),
         !isAllNew && `${added.length ? 'All else' : 'This action'} cannot be undone.`,
       ]

@@ -2,7 +2,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentDetection, AgentInfo } from '@shared/contract/agents.ts'
 import { findAgent, isAgentAvailable } from '@/model/agents/agents.ts'
-import { listRegistryOffers } from '@/model/agents/runtime-rows.ts'
+import { enableAgent, listRegistryOffers } from '@/model/agents/runtime-rows.ts'
 import { orderSetupAgents, suggestDetectedAgents } from '@/model/onboarding/setup-agents.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
@@ -120,18 +120,13 @@ export function useSetupAgents(): SetupAgents {
     isEnabled,
     setEnabled(id, enabled) {
       const draft = state.settingsDraft
-      const isDefaultGone =
-        !isEnabled(draft.defaultAiProvider) &&
-        state.registryAgents.some(agent => agent.id === draft.defaultAiProvider)
       const known = draft.enabledRegistryAgents.find(agent => agent.id === id)
       if (known) memory.set(id, { ...known.env })
-      const others = draft.enabledRegistryAgents.filter(agent => agent.id !== id)
       if (enabled === !!known) return
-      draft.enabledRegistryAgents = enabled ? [...others, { id, env: { ...memory.get(id) } }] : others
-      // If the default agent was disabled, choose another one, because the settings need one.
-      const [first] = draft.enabledRegistryAgents
-      if (first && (enabled ? isDefaultGone : draft.defaultAiProvider === id))
-        draft.defaultAiProvider = first.id
+      Object.assign(
+        draft,
+        enableAgent(draft, state.registryAgents, id, enabled ? { ...memory.get(id) } : null),
+      )
     },
     selectDefault(id) {
       isTouched = true

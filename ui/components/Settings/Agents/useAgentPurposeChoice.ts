@@ -5,7 +5,6 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { useAgentConfigOptions } from '@/components/AiPane/Settings/useAgentConfigOptions.ts'
 import { useAgentOptions } from '@/components/AiPane/Settings/useAgentOptions.ts'
-import { effortOverride } from '@/model/ai/models/session-settings-view.ts'
 import {
   formatSpeedTierLabel,
   getSpeedTierOptions,
@@ -153,7 +152,7 @@ export function useAgentPurposeChoice({
     effortItems: EFFORT_CHOICES,
     effortValue: computed({
       get: () => read(definition().effortKey) ?? DEFAULT_AI_EFFORT,
-      set: value => write(definition().effortKey, effortOverride(value)),
+      set: value => write(definition().effortKey, value === DEFAULT_AI_EFFORT ? null : value),
     }),
     speedValue,
     speedItems: computed(() => {

@@ -1,6 +1,6 @@
 import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
-import { AI_EFFORT_LEVELS, DEFAULT_AI_EFFORT } from '@shared/ai-modes.ts'
+import { AI_EFFORT_LEVELS } from '@shared/ai-modes.ts'
 import { modelSelectOptions } from './models.ts'
 import { formatSpeedTierLabel, getSpeedTierOptions, hasOnlyStandardSpeed } from './speed-tiers.ts'
 
@@ -20,12 +20,13 @@ export function effortOptions(configOptions: ConfigOptions): EffortOption[] {
   if (own.length) return own.map(({ description = '', name, value }) => ({ value, label: name, description }))
   return AI_EFFORT_LEVELS.map(({ description, label, value }) => ({ value, label, description }))
 }
-export function effectiveEffort(effort: string | null, configOptions: ConfigOptions): string {
-  return effort ?? (String(thoughtLevel(configOptions)?.currentValue ?? '') || DEFAULT_AI_EFFORT)
+/** The chosen reasoning level, or else the agent's own; null for an agent that names none, or that hasn't been asked yet. */
+export function effectiveEffort(effort: string | null, configOptions: ConfigOptions): string | null {
+  return effort ?? (String(thoughtLevel(configOptions)?.currentValue ?? '') || null)
 }
 /** The reasoning level to store. The agent's default is stored as null, so that the thread follows when the default changes. */
-export function effortOverride(value: string, configOptions: ConfigOptions = []): string | null {
-  const { currentValue = DEFAULT_AI_EFFORT, defaultValue = currentValue } = thoughtLevel(configOptions) ?? {}
+export function effortOverride(value: string | null, configOptions: ConfigOptions): string | null {
+  const { currentValue, defaultValue = currentValue } = thoughtLevel(configOptions) ?? {}
   return value === defaultValue ? null : value
 }
 

@@ -25,9 +25,13 @@ export function findDedicatedPane(
   return findPaneShowing(alone, shows) ?? (alsoBeside ? findPaneShowing(inOrder, shows) : null)
 }
 
-/** Whether a pane shows the wanted pull request. A single pane shows both its conversation and its changes. */
+/**
+ * Whether a pane shows the wanted pull request. A single pane shows both its conversation and its changes. The pane of another
+ * project doesn't count, even one of the same repository, because "Check out" there would change that project's folder.
+ */
 export function showsPullRequest(shown: PaneBinding, wanted: PullRequestBinding): boolean {
   if (shown.kind !== 'pullRequest' && shown.kind !== 'pullRequestDiff') return false
+  if (shown.projectId !== wanted.projectId) return false
   return getBindingRuntimeKey({ ...shown, kind: 'pullRequest' }, '') === getBindingRuntimeKey(wanted, '')
 }
 /** Finds a pane that shows the pull request. The tab `firstTabId` is searched first. */
@@ -39,7 +43,7 @@ export function findPullRequestPane(
   const inOrder = tabs.toSorted((a, b) => Number(b.id === firstTabId) - Number(a.id === firstTabId))
   return findPaneShowing(
     inOrder.filter(({ kind }) => kind === 'workspace'),
-    shown => showsPullRequest(shown, wanted) && 'projectId' in shown && shown.projectId === wanted.projectId,
+    shown => showsPullRequest(shown, wanted),
   )
 }
 

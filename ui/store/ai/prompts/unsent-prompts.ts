@@ -19,7 +19,7 @@ export interface ComposerChange {
   document?: unknown
 }
 
-/** Keeps what stands in a thread's composer, also for other devices and after a restart. */
+/** Saves the text in a thread's composer, so that other devices show it, too, and it is still there after a restart. */
 export interface UnsentPrompts {
   updateAiSessionComposer: (key: string, change: ComposerChange) => void
 }
@@ -53,8 +53,8 @@ export function createUnsentPrompts({ state, ai, inflight, unsavedDrafts }: AiCo
       if (isEmptied && session.errorRecovery === 'resend') ai.clearAiSessionError(key)
       const { threadId } = session
       const saving = `composer:${threadId}`
-      // Keeps the first texts and the latest one. A backend that was out of reach has one of the first, and a slow one has the
-      // latest.
+      // The texts that this one may replace in the backend: one of the first if the backend was out of reach, the latest if it is
+      // slow.
       const early = (unsavedDrafts.get(threadId) ?? []).slice(0, MAX_UNSAVED - 1)
       const over = [...new Set([...early, before])]
       unsavedDrafts.set(threadId, over)

@@ -389,6 +389,9 @@ test('a pull request reveals the requested file, also twice and in a pane that s
   expect(store.state.pullRequestRevealRequest).toEqual({ paneId, path: 'a.ts', line: null, token: 1 })
   await open('a.ts')
   expect(store.state.pullRequestRevealRequest!.token).toBe(2)
+  // "Check out" changes the folder of the pane's project, so another clone of the repository has its own pane.
+  const inClone = { ...request, projectId: 'q', cwd: '/q' }
+  expect((await store.openPullRequestPaneInDedicatedTab(inClone))!.via).toBe('created')
 })
 
 test('a pull request binding uses the forge of its project, unless it names another', async () => {
