@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-// Loaded before a test pretends another system, because node-pty chooses its binary by the system.
+// Loaded here, because it chooses its binary by the system, and a test pretends another one.
 import '@lydell/node-pty'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'

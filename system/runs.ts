@@ -232,8 +232,8 @@ function after(ms: number): () => boolean {
   return () => performance.now() > until
 }
 /**
- * How often `endProcesses` kills and looks again once the time to save is over. macOS doesn't list some shells, and a loop in such a
- * shell starts a new program each time.
+ * How often programs are still ended when the time to save is over. macOS hides some shells, and one with a loop would start the next
+ * program for ever.
  */
 const MAX_ROUNDS = 20
 /**
@@ -249,8 +249,7 @@ export async function endProcesses(
   const isOver = typeof patience === 'number' ? after(patience) : patience
   const killed = new Set<number>()
   const next = async () => {
-    // On macOS and Windows, `listProcesses` answers from one list until the event loop goes on. Without this pause, ended processes would
-    // be found again for ever.
+    // Other systems than Linux share one list of processes until then. Those that have ended since would be listed for ever.
     await breathe()
     return (await list()).filter(({ pid }) => !killed.has(pid))
   }
