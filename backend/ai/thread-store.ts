@@ -62,8 +62,7 @@ export interface ThreadDetails {
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
   /**
-   * Set after the thread was stopped. True if the person has stopped it. `WorkState` tells who may begin a turn then, which ends
-   * this.
+   * Who has stopped the thread: true if it was the person. The next turn removes this, and `WorkState` tells who may begin one.
    */
   stopped?: true | 'byOthers'
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */

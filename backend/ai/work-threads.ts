@@ -187,7 +187,7 @@ export class WorkThreads implements AgentWork {
     const isFirst = !thread.record.view.turns.length
     const { agentId: provider, model, effort, speed } = choice
     await thread.changeSettings({
-      // The person may have chosen another agent or model since the thread's last step, because that one's subscription is used up.
+      // The person may have chosen another agent or model since the thread's last step, for example after a used-up subscription.
       ...(provider !== thread.record.view.provider && { provider }),
       model,
       effort,

@@ -17,7 +17,7 @@ const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
  */
 const NAME = `[^\\s"'\`<>:*?|\\\\/]+`
 const WINDOWS_PATH = `(?:[a-z]:[\\\\/]|\\\\\\\\)(?!,)(?:(?:(?!\\S+\\.\\w+ )${NAME} (?![.-]))*${NAME}[\\\\/])*${REST}`
-/** Matches only at the start of a word. */
+/** Returns a pattern that matches only at the start of a word. */
 function toWordPattern(pattern: string): RegExp {
   return new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu')
 }
