@@ -108,7 +108,7 @@ export class ForgeAccounts {
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
   private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
   private cli: { readAt: number; first: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
-  /** When the person last pressed "Refresh". Older answers of the forge are no longer used. */
+  /** When the person last refreshed the accounts. Older answers of the forge are no longer used. */
   private refreshedAt = 0
   /** Called when an account of a forge was added or removed. Answers that were cached for it are dropped then. */
   onChange: (origin: ForgeOrigin) => void = () => {}
