@@ -16,8 +16,8 @@ import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /**
- * How often schedules are compared with the clock. `callAt` can't do that: it waits for a fixed time, but when a schedule is due
- * changes if the computer gets another time or time zone.
+ * How often schedules are compared with the clock. `callAt` would wait for a fixed time, but schedules are due earlier or later if the
+ * computer gets another time zone.
  */
 const LOOK_MS = 20_000
 /** If the last check was longer ago, the computer has slept, or Orvo was closed. */
