@@ -122,7 +122,7 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
   runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
 }
-async function fetchFrom(
+async function fetchByAnyLogin(
   { cwd, login, remote, webUrl }: PullHead,
   from: string,
   refs: readonly string[],
@@ -138,7 +138,7 @@ async function fetchFrom(
 }
 async function fetchMissing(pull: PullHead): Promise<void> {
   const { baseRef, cwd, headRef, headUrl, number, pullRef, remote } = pull
-  const fetch = (from: string, refs: string[]) => fetchFrom(pull, from, refs)
+  const fetch = (from: string, refs: string[]) => fetchByAnyLogin(pull, from, refs)
   const base = `+refs/heads/${baseRef}:${baseRefHere(number)}`
   const head = `:${pullRefHere(number)}`
   if (pullRef) {

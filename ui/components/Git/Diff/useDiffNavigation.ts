@@ -35,6 +35,7 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
       sections.setCollapsed([key], collapse)
       if (collapse) void showHeader(key)
     },
+    setFileCollapsed: (key: string, collapsed: boolean) => void sections.setCollapsed([key], collapsed),
     setViewedFileCollapsed(key: string, collapsed: boolean) {
       if (isCollapsed(key) === collapsed) return
       if (collapsed && !closing) {
