@@ -82,7 +82,7 @@ function askWindows(): Process[] {
   return processes.map((one, place) => (places.get(one.parent)! > place ? { ...one, parent: 0 } : one))
 }
 let listed: Process[] | undefined
-/** Other systems than Linux start a program for each list, so all who ask in the same turn of the event loop share one. */
+/** Returns one list to all that ask in the same turn of the event loop, because other systems than Linux start a program for each. */
 function listOnce(): Process[] {
   if (!listed) {
     listed = process.platform === 'win32' ? askWindows() : askPs(['-A'])

@@ -153,7 +153,7 @@ export const outlivesScript = (pid: number): boolean =>
   )
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
-/** Other systems than Linux start a program for each look. */
+/** How often it is checked if a process still runs. Systems other than Linux start a program for that. */
 const LOOK_MS = process.platform === 'linux' ? 15 : 100
 export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   sendSignal(pid, signal)

@@ -62,8 +62,8 @@ export interface ThreadDetails {
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
   /**
-   * Who has stopped the thread: true if it was the person. Missing again once the person does something there, or the next turn
-   * begins. `WorkState` tells who may begin it.
+   * Set after the thread was stopped: true if the person has done that. Deleted as soon as the person does something there, or the
+   * next turn begins. `WorkState` tells who may begin it.
    */
   stopped?: true | 'byOthers'
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
