@@ -185,6 +185,18 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
   },
 )
 
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, a stopped script tidies up by its trap for Ctrl+C',
+  async system => {
+    become(system)
+    writeFileSync(join(folder, 'dev.sh'), "trap 'touch tidy; exit' INT\necho up\nsleep 60\n")
+    const { terminal, printed } = runInTerminal('bash dev.sh')
+    await expect.poll(printed).toContain('up')
+    await terminal.stop()
+    expect(existsSync(join(folder, 'tidy'))).toBe(true)
+  },
+)
+
 test.skipIf(process.platform === 'win32')('a stopped script saves, and goes no further', async () => {
   const program = `let isSaving = false
   process.on('SIGINT', () => isSaving ? process.exit() : (isSaving = true, setTimeout(() => {
