@@ -132,6 +132,8 @@ export class PseudoTerminal {
    * give that up.
    */
   private readonly interrupted = new Set<number>()
+  /** What ran in the terminal when Ctrl+C was typed. */
+  private beforeInterrupt: readonly Process[] = []
   /**
    * Whether Ctrl+C was typed last. A program that has got more input since goes on, as a database's prompt does after a cancelled
    * query, so it needs a new request to end.
@@ -289,7 +291,8 @@ export class PseudoTerminal {
    */
   private noteInterrupt(): void {
     if (!this.hasMode('isig')) return
-    for (const { front, group, pid } of this.listNext())
+    this.beforeInterrupt = this.listNext()
+    for (const { front, group, pid } of this.beforeInterrupt)
       if (front === group && !ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /**
@@ -326,12 +329,13 @@ export class PseudoTerminal {
   }
   /**
    * Works like `listNext`. Once a script has ended, macOS doesn't tell any more which programs were in its terminal, so they are found by
-   * the script's mark.
+   * the script's mark. It hides the marks of its own programs, such as `sh`, so after Ctrl+C they are known from before.
    */
   private async listRest(): Promise<Process[]> {
-    return process.platform === 'darwin' && this.mark && this.code !== null
-      ? await listRun(this.mark)
-      : this.listNext()
+    if (process.platform !== 'darwin' || !this.mark || this.code === null) return this.listNext()
+    const marked = await listRun(this.mark)
+    const found = new Set(marked.map(({ pid }) => pid))
+    return [...marked, ...this.beforeInterrupt.filter(one => !found.has(one.pid) && isStillRunning(one))]
   }
   /**
    * Asks the program to end, and then ends the processes that remain in the terminal. After `patienceMs`, a program that still runs
