@@ -257,6 +257,8 @@ test.skipIf(process.platform === 'win32')(
       const isOwn =
         Math.abs(pid) === terminal.pid ||
         !reached ||
+        reached.session === terminal.pid ||
+        // On macOS a session's first process alone tells its id.
         real.listDescendants(terminal.pid).some(one => one.pid === pid)
       if (isOwn || signal === 0) return kill(pid, signal)
       others.push(pid)
