@@ -192,7 +192,7 @@ const PLACES = {
   folder: ['cwd', 'cwd'],
   output: ['fd/1', '1'],
   errors: ['fd/2', '2'],
-  /** What a bash reads: its script, or the terminal. */
+  /** The script that a bash runs, or its terminal. */
   script: ['fd/255', '255'],
 } as const
 /** Finds the working folder of a process, or a file that it has open. Null if the system doesn't tell. */

@@ -132,7 +132,7 @@ export class PseudoTerminal {
    * give that up.
    */
   private readonly interrupted = new Set<number>()
-  /** What ran in the terminal when Ctrl+C was typed. */
+  /** The programs in the terminal when Ctrl+C was typed last. */
   private beforeInterrupt: readonly Process[] = []
   /**
    * Whether Ctrl+C was typed last. A program that has got more input since goes on, as a database's prompt does after a cancelled
