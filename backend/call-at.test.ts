@@ -2,7 +2,7 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { callAfter } from './call-at.ts'
 
-test('a call after some time awake is not made right after the computer has slept for longer', async () => {
+test('the time for which a computer sleeps does not count as time awake', async () => {
   let isCalled = false
   callAfter(300, () => (isCalled = true))
   // While a process is blocked, its timers become due, as they do on a Mac that sleeps.

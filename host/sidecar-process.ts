@@ -64,7 +64,7 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
     windowsHide: true,
     env: {
       ...env,
-      // Windows calls it "Path", but takes this one of the two.
+      // On Windows, `env` also has this variable as "Path". Node.js then passes on "PATH", the first in alphabetical order.
       PATH: searchPath(),
       // The backend serves the page to paired devices, too.
       ORVO_PAGE: join(applicationFolder, '.output', 'public'),

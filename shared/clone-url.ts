@@ -9,8 +9,8 @@ export function cloneFolderName(url: string): string {
     .replace(/^.*[/\\:]/, '')
   return last.replace(/\.git$/, '') || url
 }
-/** Addresses write spaces and letters of other scripts as "%20" and "%D1%87". */
-function decodePath(path: string): string {
+/** Returns the path of an address as people write it. Addresses have "%20" and "%D1%87" for spaces and letters of other scripts. */
+export function decodePath(path: string): string {
   try {
     return decodeURIComponent(path)
   } catch {

@@ -1,9 +1,10 @@
+import { escapePattern } from './escape-pattern.ts'
+
 /**
  * New paths of moved folders, by their old paths. A folder that stayed while its parent folder moved is listed with its own path.
  */
 export type FolderMoves = Record<string, string>
 
-const escapePattern = (text: string) => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
 const asJson = (path: string) => JSON.stringify(path).slice(1, -1)
 /**
  * Returns a function that replaces moved folders in a text: in a path, in an id that contains a path, and in JSON wherever a string

@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 
-/** Windows keeps the folder's place only for its own programs. Many people have moved it to a larger disk. */
+/** PowerShell script that prints the path of the download folder. Many people have moved theirs to a larger disk. */
 const ON_WINDOWS = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 (New-Object -ComObject Shell.Application).NameSpace('shell:Downloads').Self.Path`
 

@@ -22,8 +22,8 @@ export interface Process {
 
 const MAX_TEXT = 64 * 1024 * 1024
 /**
- * Environment for `ps`, by which it writes times in English, and letters such as "ü" as they are. macOS sets no language for an Orvo that was
- * started from the Dock, and there `ps` would write codes in their place.
+ * Environment with which `ps` writes times in English, and letters such as "ü" as they are. If Orvo was started from the Dock of
+ * macOS, no language is set, and `ps` would write codes in place of such letters.
  */
 const forPs = () => ({ ...process.env, LC_ALL: '', LC_CTYPE: 'en_US.UTF-8', LC_TIME: 'C' })
 
@@ -82,7 +82,7 @@ function askWindows(): Process[] {
   return processes.map((one, place) => (places.get(one.parent)! > place ? { ...one, parent: 0 } : one))
 }
 let listed: Process[] | undefined
-/** Other systems than Linux start a program for each list, so all who ask in the same turn of the event loop share one. */
+/** Returns one list to all that ask in the same turn of the event loop, because other systems than Linux start a program for each. */
 function listOnce(): Process[] {
   if (!listed) {
     listed = process.platform === 'win32' ? askWindows() : askPs(['-A'])

@@ -155,7 +155,7 @@ export const outlivesScript = (pid: number): boolean =>
   )
 /** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
 const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
-/** Other systems than Linux start a program for each look. */
+/** How often it is checked if a process still runs. Systems other than Linux start a program for that. */
 const LOOK_MS = process.platform === 'linux' ? 15 : 100
 export function askToEnd(pid: number, signal = chooseEnd(pid)): void {
   sendSignal(pid, signal)
@@ -230,8 +230,8 @@ function after(ms: number): () => boolean {
   return () => performance.now() > until
 }
 /**
- * How often programs are still ended when the time to save is over. macOS hides some shells, and one with a loop would start the next
- * program for ever.
+ * How often programs are still ended when the time to save is over. macOS doesn't tell to which run its own shells belong, so a loop in
+ * such a shell would start the next program for ever.
  */
 const MAX_ROUNDS = 20
 /**
@@ -247,7 +247,7 @@ export async function endProcesses(
   const isOver = typeof patience === 'number' ? after(patience) : patience
   const killed = new Set<number>()
   const next = async () => {
-    // Other systems than Linux share one list of processes until then. Those that have ended since would be listed for ever.
+    // `listProcesses` may repeat its last list until the next turn of the event loop, with processes that have ended since.
     await breathe()
     return (await list()).filter(({ pid }) => !killed.has(pid))
   }

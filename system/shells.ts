@@ -40,8 +40,9 @@ export const findLoginShell = ({ SHELL }: Environment, other: string): string =>
 /** Runs a command line in the person's shell. If the environment isn't that of a terminal yet, a login shell makes it. */
 export function byOwnShell(command: string, env: Environment, isOfTerminal = false): ProgramStart {
   if (process.platform === 'win32') {
-    // The command interpreter would only run the first line, so all are joined by "&". Comments are left out, because they would hide
-    // the rest. Lines that go on in the next, and those around brackets, need no "&".
+    // The command interpreter runs only the first line, so all are joined by "&". A batch file could have several, but would end with
+    // the first `npm`, which is one, too. Comments are left out, because they would hide the rest. Lines that go on in the next, and
+    // those around brackets, need no "&".
     const lines = command.replaceAll(/^\s*(?:@?rem\b|::).*/gim, '').trim()
     const line = lines.replaceAll(
       /([&|^(]?)\s*\n\s*(\)?)/g,

@@ -4,7 +4,7 @@ import { basename, isAbsolute, join, relative, sep } from 'node:path'
 /** A folder whose changes are reported. */
 export interface WatchedFolder {
   folder: string
-  /** Whether changes in the folders below it count too. Linux has no way for this that is cheap. */
+  /** Whether changes in the folders below count, too. On Linux, each of them costs a watcher of its own. */
   recursive?: boolean
   /** A folder around this one that the person may still rename. */
   within?: string
@@ -27,12 +27,12 @@ interface Tree {
   watched: Set<WatchedFolder>
 }
 /**
- * All trees on Windows. Windows doesn't let anybody rename a folder in which another one is watched, neither in the Explorer nor by `git
- * mv`. So whatever is watched in a project goes by the watcher of the project's own folder, which may be renamed.
+ * All trees, which only Windows needs: nobody can rename a folder there while one inside it is watched, neither in the Explorer nor
+ * by `git mv`. So everything in a project is watched through the project's own folder, which can still be renamed.
  */
 const trees = new Set<Tree>()
 
-/** Tells if a path names a folder or something in it, by its path relative to the folder. */
+/** Tells by a path that is relative to a folder if it leads to that folder or into it. */
 const isWithin = (inner: string) => inner !== '..' && !inner.startsWith(`..${sep}`) && !isAbsolute(inner)
 const readId = (folder: string) => statSync(folder, { bigint: true, throwIfNoEntry: false })?.ino
 

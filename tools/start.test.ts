@@ -13,7 +13,7 @@ import { spawn } from '@lydell/node-pty'
 import { isRunning } from '@system/processes.ts'
 import { expect, onTestFinished, test } from 'vitest'
 
-/** An application that counts for as long as it is open, and the steps before its start, which have nothing to do here. */
+/** Stand-ins for the application, which counts while it is open, and for the steps before its start, which do nothing. */
 const FILES = {
   'dist/app/main.js': `let count = 0
     const write = () => require('node:fs').writeFileSync(__dirname + '/open', process.pid + ' ' + ++count)
@@ -44,7 +44,7 @@ test.skipIf(process.platform === 'win32')(
     })
     await expect.poll(read).toHaveLength(2)
     const ended = new Promise(resolve => terminal.onExit(resolve))
-    // The types lack this function, which closes the terminal and by that ends what belongs to it.
+    // `destroy` closes the terminal, as its red button does. The types lack it.
     ;(terminal as unknown as { destroy: () => void }).destroy()
     await ended
     const [, count = 0] = read()

@@ -41,8 +41,8 @@ export function startRemotely(start: () => App): void {
     }
   })
   const door = showDoor()
-  // After an update, the computer no longer has the parts of the old page that weren't loaded yet. But if the network is gone, the
-  // browser would show an error in place of a page that is loaded again.
+  // After an update, the computer no longer has the parts of the old page that weren't loaded yet. Without a network, the page stays:
+  // loading it again would replace it by the browser's error.
   addEventListener(
     'vite:preloadError',
     () =>

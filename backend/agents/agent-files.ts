@@ -71,8 +71,8 @@ async function readRegular(path: string): Promise<string> {
   return (await encodingOf(path, bytes)).decode(bytes)
 }
 /**
- * Encodes an agent's text in the encoding that the file has. Fails if the agent has read the file in a wrong one, because "\ufffd" then
- * stands for every letter.
+ * Encodes an agent's text in the encoding that the file has. Fails if the agent has read the file in another one, and so has
+ * "\ufffd" in place of letters.
  */
 async function encodeAsBefore(path: string, text: string): Promise<Uint8Array> {
   const before = await readFile(path).catch(() => Buffer.alloc(0))
@@ -83,7 +83,7 @@ interface Refusal {
   displayName: string
   toolKind: 'edit' | 'read'
   output: string
-  /** Left out for a write that has failed. */
+  /** Missing if the write was tried, and failed. */
   outcome?: 'declined'
 }
 /** Reads and writes files for an agent, but only within the folder in which it works. */

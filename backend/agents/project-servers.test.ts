@@ -51,7 +51,7 @@ test("each new MCP server of a project is asked about once, and Claude Code's ow
   })
 })
 
-test('the yes to files is also for the MCP servers in them, and not for later ones', async () => {
+test('who trusts the files of a project also trusts the MCP servers that they name, but no later ones', async () => {
   repo.trust()
   await requireTrustedFiles(repo.cwd)
   await ask()

@@ -5,7 +5,7 @@ import { homeFolderIn } from '@system/places.ts'
 import { findRepositoryFolder } from '../git/branch-of-folder.ts'
 import { askAboutServers, findCheckout, listTrustedServers } from '../git/trust.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
-import { listServers, readJson } from './mcp/listed-servers.ts'
+import { listServers, readClaudeFile } from './mcp/listed-servers.ts'
 
 /** Settings of Claude Code that keep the person's answers about the MCP servers in a project's files. */
 interface Answers {
@@ -43,7 +43,9 @@ export async function askAboutNewServers(cwd: string, env: NodeJS.ProcessEnv): P
   const record = join(main, '.claude', 'settings.local.json')
   const findNew = () => {
     const own = join(env.CLAUDE_CONFIG_DIR || join(homeFolderIn(env), '.claude'), 'settings.json')
-    const answers = [own, join(root, '.claude', 'settings.json'), record].map(file => readJson<Answers>(file))
+    const answers = [own, join(root, '.claude', 'settings.json'), record].map(file =>
+      readClaudeFile<Answers>(file),
+    )
     if (answers.some(({ enableAllProjectMcpServers }) => enableAllProjectMcpServers)) return []
     const answered = answers.flatMap(one => [
       ...(one.enabledMcpjsonServers ?? []),

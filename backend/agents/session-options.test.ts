@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { AgentWire } from './agent-connection.ts'
 import { SessionOptions } from './session-options.ts'
 
-test('the mode that an agent tells is that of the option in which it lists its modes', () => {
+test('a mode that an agent reports is set in the option that lists its modes', () => {
   const modes = ['modes#agent', 'modes#plan'].map(value => ({ value, name: value }))
   const mode: SessionConfigOption = {
     type: 'select',

@@ -76,7 +76,7 @@ export class SessionOptions {
     )
     this.take([...list, ...apart])
   }
-  /** Takes over the mode that the agent has told. Copilot lists its modes as an option, but tells the new value of that much later. */
+  /** Sets the mode that the agent has reported. Copilot also has its modes in an option, but reports that one's new value much later. */
   setMode(mode: string): void {
     const { id = MODE_OPTION_ID } = this.list.find(option => hasChoice(option, mode)) ?? {}
     this.set(id, mode)

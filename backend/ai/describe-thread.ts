@@ -8,8 +8,8 @@ function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
   return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
 }
 /**
- * Describes a thread for the list of everything that is running. Null if its agent doesn't run and everything is stored, or if it belongs to the turn of
- * another one.
+ * Describes a thread for the list of everything that is running. Null if its agent doesn't run and everything is stored, or if the
+ * thread belongs to another agent's turn.
  */
 export function describeThread({ agent, record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record

@@ -80,8 +80,8 @@ function commandOf(rawInput: string): { line: string; isAll: boolean } | null {
   }
 }
 /**
- * Describes what a request for permission would do. Lists only offer to allow it if that is told whole, because they show only this
- * text. Only the raw input tells everything.
+ * Describes what a request for permission would do. Lists show only this text, so they offer to allow the request only if `isWhole`
+ * is true: the text then names all that would be done, which only the raw input does.
  */
 function describeWish({ detail, toolContent, toolKind, toolTitle }: PendingPermission): {
   text: string

@@ -62,8 +62,8 @@ export interface ThreadDetails {
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
   /**
-   * Set after the thread was stopped. True if the person has stopped it. `WorkState` tells who may begin a turn then, which ends
-   * this.
+   * Set after the thread was stopped: true if the person has done that. Deleted as soon as the person does something there, or the
+   * next turn begins. `WorkState` tells who may begin it.
    */
   stopped?: true | 'byOthers'
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */

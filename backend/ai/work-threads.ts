@@ -98,7 +98,7 @@ export interface AgentWork {
   /** Returns the folder of a thread. Null if the thread was deleted. */
   folderOf(threadId: string): string | null
   changedFiles(threadId: string): string[]
-  /** Lists the files with uncommitted changes that the agents of these threads haven't made, but for example the person. */
+  /** Lists the files that also have uncommitted changes of others than the agents of these threads, for example of the person. */
   findSharedFiles(cwd: string, threadIds: readonly string[], paths: readonly string[]): Promise<string[]>
   ask(question: {
     agentId: string
@@ -187,7 +187,7 @@ export class WorkThreads implements AgentWork {
     const isFirst = !thread.record.view.turns.length
     const { agentId: provider, model, effort, speed } = choice
     await thread.changeSettings({
-      // The person may have chosen another agent or model since the thread's last step, because that one's subscription is used up.
+      // The person may have chosen another agent or model since the thread's last step, for example after a used-up subscription.
       ...(provider !== thread.record.view.provider && { provider }),
       model,
       effort,

@@ -16,8 +16,8 @@ import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /**
- * How often schedules are compared with the clock. `callAt` can't do that: it waits for a fixed time, but when a schedule is due
- * changes if the computer gets another time or time zone.
+ * How often schedules are compared with the clock. `callAt` would wait for a fixed time, but schedules are due earlier or later if the
+ * computer gets another time zone.
  */
 const LOOK_MS = 20_000
 /** If the last check was longer ago, the computer has slept, or Orvo was closed. */
@@ -37,9 +37,12 @@ const PULL_REQUEST_TRIGGERS: Record<PullRequestHappening, AutomationNodeType> = 
   reviewSubmitted: 'pullRequestReviewSubmittedTrigger',
 }
 
-/** Says why an automation waits for the person. Colleagues alone may have caused what happened to a pull request. */
+/**
+ * Says why an automation waits for the person. What happened to a pull request may be the work of colleagues, so the text doesn't say
+ * that agents and automations have caused it.
+ */
 export function describeWait({ chain, seeds }: Start): string {
-  // Agents that were set off by an earlier start may also have made the chain too long.
+  // If this start is within the limit, agents that an earlier start has set off have made the chain too long.
   if (!seeds.pullRequest || chain.depth <= MAX_IN_A_ROW) return describeLength(chain)
   const times = MAX_IN_A_ROW + 1
   return `This was started ${times} times by ${chain.startedBy}, each time within an hour of the last.`

@@ -1,16 +1,15 @@
 import { dirname, isAbsolute } from 'node:path'
+import { escapePattern } from '@shared/escape-pattern.ts'
 import { expandHome, inRealFolder, toRealPath } from '@system/places.ts'
 
 /** On Windows, both separators stand between folders, in paths as in patterns. */
 export const withSlashes = (path: string): string => path.replaceAll('\\', '/')
 
-const SIGNS = /[.+^${}()|[\]\\]/g
-
 function toExpression(pattern: string): RegExp {
   const parts = pattern.split(/(\*\*\/?|\*|\?)/).map(part => {
     if (part.startsWith('**')) return part.endsWith('/') ? '(?:.*/)?' : '.*'
     if (part === '*') return '[^/]*'
-    return part === '?' ? '[^/]' : part.replace(SIGNS, '\\$&')
+    return part === '?' ? '[^/]' : escapePattern(part)
   })
   // Windows and macOS take names for the same that differ only in case.
   return new RegExp(`^${parts.join('')}$`, process.platform === 'linux' ? '' : 'i')

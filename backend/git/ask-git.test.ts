@@ -6,7 +6,7 @@ import { runGit } from './run-git.ts'
 import { TestRepository } from './test-repository.ts'
 
 test.runIf(findProgram('git') === '/usr/bin/git')(
-  'macOS never offers to install git by itself, and once it is there, hooks get a language that exists there',
+  'on macOS, no dialog offers to install git, and its hooks get a language that exists there',
   async () => {
     const repo = new TestRepository()
     const [started, language] = ['started', 'language'].map(name => join(repo.folder, name)) as [
@@ -27,7 +27,7 @@ test.runIf(findProgram('git') === '/usr/bin/git')(
         mode: 0o755,
       })
     vi.stubEnv('PATH', `${repo.folder}${delimiter}${process.env.PATH}`)
-    // Git writes there whenever it is started.
+    // Git writes into this file whenever it is started.
     vi.stubEnv('GIT_TRACE', started)
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
     const commit = () => runGit(repo.cwd, ['commit', '--allow-empty', '-m', 'First'])

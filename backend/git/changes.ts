@@ -243,7 +243,7 @@ async function discard(
   const paths = (await findUnstaged()).flatMap(({ path }) => (added.has(path) ? path : []))
   const refused = new Set(await moveToTrash(paths.map(path => join(root, path))))
   const isGone = (path: string) => !refused.has(join(root, path))
-  // Git may know of a new file without its text (`git add -N`), and would show it as deleted. It takes no file that is still there.
+  // After `git add -N`, the index names a new file, which would now be shown as deleted.
   const gone = paths.filter(isGone).join('\0')
   await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: gone })
   if (refused.size)

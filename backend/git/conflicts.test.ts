@@ -19,6 +19,18 @@ afterEach(() => repo.remove())
 const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
 const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
 
+/** Commits a base, and then different texts on the branches `other` and `main`, so that their merge conflicts. */
+function diverge(write: (text: 'base' | 'theirs' | 'ours') => void): string {
+  write('base')
+  repo.commit('base')
+  repo.git('switch', '-q', '-c', 'other')
+  write('theirs')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  write('ours')
+  return repo.commit('ours')
+}
+
 test('a merge never stashes local changes, whatever `merge.autoStash` says: agents may be writing them', async () => {
   repo.git('config', 'merge.autoStash', 'true')
   repo.write('file', 'base')
@@ -54,14 +66,7 @@ test.each([
 })
 
 test('conflicts that git resolves as before wait for the person to continue', async () => {
-  repo.write('file', 'base\n')
-  repo.commit('base')
-  repo.git('switch', '-qc', 'other')
-  repo.write('file', 'theirs\n')
-  repo.commit('theirs')
-  repo.git('switch', '-q', 'main')
-  repo.write('file', 'ours\n')
-  const ours = repo.commit('ours')
+  const ours = diverge(text => repo.write('file', `${text}\n`))
   for (const name of ['enabled', 'autoUpdate']) repo.git('config', `rerere.${name}`, 'true')
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   repo.write('file', 'both\n')
@@ -180,15 +185,7 @@ test('a binary or deleted file in conflict is told from one that was edited sinc
 })
 
 test('a conflict in a folder that a sparse checkout leaves out can be settled', async () => {
-  const write = (text: string) => ['web/shop', 'api/till'].forEach(path => repo.write(path, text))
-  write('base\n')
-  repo.commit('base')
-  repo.git('switch', '-qc', 'other')
-  write('theirs\n')
-  repo.commit('theirs')
-  repo.git('switch', '-q', 'main')
-  write('ours\n')
-  repo.commit('ours')
+  diverge(text => ['web/shop', 'api/till'].forEach(path => repo.write(path, `${text}\n`)))
   repo.git('sparse-checkout', 'set', 'web')
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   for (const path of ['web/shop', 'api/till'])
@@ -199,16 +196,8 @@ test('a conflict in a folder that a sparse checkout leaves out can be settled', 
 test("a file that git doesn't merge line by line is settled with the content of one side", async () => {
   keepModelsByLfs(repo)
   const PATHS = ['car.bin', 'some.lock']
-  const commit = (text: string) => {
-    for (const path of PATHS) repo.write(path, text)
-    repo.commit(text)
-  }
   repo.write('.git/info/attributes', '*.lock -merge\n')
-  commit('base')
-  repo.git('switch', '-qc', 'other')
-  commit('theirs')
-  repo.git('switch', '-q', 'main')
-  commit('ours')
+  diverge(text => PATHS.forEach(path => repo.write(path, text)))
   expect(() => repo.git('merge', 'other')).toThrow('git merge')
   expect(read('car.bin')).toContain('<<<<<<<')
   for (const path of PATHS) {
@@ -377,14 +366,7 @@ test('a rebase is refused when it would drop a merge with manually resolved conf
 
 test('a conflict in a very long file can only be resolved by choosing a side', async () => {
   const long = 'a line of text\n'.repeat(1_800_000)
-  repo.write('file', long)
-  repo.commit('first')
-  repo.git('switch', '-q', '-c', 'other')
-  repo.write('file', `theirs\n${long}`)
-  repo.commit('theirs')
-  repo.git('switch', '-q', 'main')
-  repo.write('file', `ours\n${long}`)
-  repo.commit('ours')
+  diverge(text => repo.write('file', `${text}\n${long}`))
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   expect(await gitChanges.readConflictFile({ cwd, path: 'file' })).toMatchObject({
     binary: true,
@@ -428,14 +410,8 @@ test('merge messages name our branches without their prefix', async () => {
 
 test.each(['merge', 'diff3'])('a heading in a conflict is not taken for its divider (%s)', async style => {
   repo.git('config', 'merge.conflictStyle', style)
-  repo.write('file', 'Prices\n')
-  repo.commit('base')
-  repo.git('switch', '-qc', 'other')
-  repo.write('file', 'Dearer\n=======\ntheirs\n')
-  repo.commit('theirs')
-  repo.git('switch', '-q', 'main')
-  repo.write('file', 'Cheaper\n=======\nours\n')
-  repo.commit('ours')
+  const texts = { base: 'Prices\n', theirs: 'Dearer\n=======\ntheirs\n', ours: 'Cheaper\n=======\nours\n' }
+  diverge(text => repo.write('file', texts[text]))
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   expect((await gitChanges.readConflictFile({ cwd, path: 'file' }))?.worktreeText).toBe(
     '<<<<<<<< HEAD\nCheaper\n=======\nours\n========\nDearer\n=======\ntheirs\n>>>>>>>> other\n',
@@ -443,15 +419,7 @@ test.each(['merge', 'diff3'])('a heading in a conflict is not taken for its divi
 })
 
 test('a conflict in a file with very many lines can be read', async () => {
-  const write = (text: string) => repo.write('data.csv', `${text}\n`.repeat(70_000))
-  write('base')
-  repo.commit('base')
-  repo.git('switch', '-qc', 'other')
-  write('theirs')
-  repo.commit('theirs')
-  repo.git('switch', '-q', 'main')
-  write('ours')
-  repo.commit('ours')
+  diverge(text => repo.write('data.csv', `${text}\n`.repeat(70_000)))
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   const file = await tasks.readConflictFile({ cwd, path: 'data.csv' })
   expect(file!.worktreeText!.split('\n')).toHaveLength(140_004)

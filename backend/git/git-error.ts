@@ -53,8 +53,8 @@ function explainCommit(output: string): GitError {
 
 const REFUSED_PUSH = /^error: failed to push some refs/m
 /**
- * Matches what a remote says when it refuses. The person's own hook has let the push pass then. Its output may be long, and would hide
- * the reason.
+ * Matches the remote's own words in the output of a refused push. Above them stands what the person's `pre-push` hook has printed,
+ * which may be long and would hide the reason.
  */
 const REMOTE_REFUSED = /^(?:remote: |To .+\n(?= ! \[))[^]*^ ! \[[^]*?(?=^error: )/m
 /** Extracts the reason from the output of a refused push, in which the hook or the remote writes it in lines of its own. */

@@ -41,8 +41,8 @@ function readState(cwd: string): string | null {
 
 async function askGit(cwd: string): Promise<Repository> {
   const places = ['--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
-  // The first option only makes git fail where there are no files. On Windows, its answer has the address of a network drive, where the
-  // paths of projects have the drive's letter. So the way up to the root is used.
+  // `--show-toplevel` is only there to make git fail in a bare repository. Its answer isn't used, because on Windows it has the address
+  // of a network drive, and not the letter by which the person has opened the project. `--show-cdup` is the way up from `cwd`.
   const answer = await runGit(cwd, ['rev-parse', '--show-toplevel', '--show-cdup', ...places])
   const [, way = '', ...named] = answer.split(/\r?\n/)
   const root = toRealPath(resolve(toRealPath(cwd), way))

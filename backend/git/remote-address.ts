@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { isLocalRepository } from '@shared/clone-url.ts'
+import { decodePath, isLocalRepository } from '@shared/clone-url.ts'
 import { FORGE_KINDS, forgeDefaultHost } from '@shared/forge-refs.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 
@@ -29,7 +29,7 @@ export function parseRemoteUrl(url: string): RemoteAddress | null {
   if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
   const isWeb = !!parsed && /^https?:$/.test(parsed.protocol)
   const host = short ? short[1]! : isWeb ? parsed.host : parsed!.hostname
-  const path = decode(short ? short[2]! : parsed!.pathname)
+  const path = decodePath(short ? short[2]! : parsed!.pathname)
     .replace(/^\/+|\/+$/g, '')
     .replace(/\.git$/, '')
   const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
@@ -42,13 +42,6 @@ export function parseRemoteUrl(url: string): RemoteAddress | null {
       isWeb,
     }
   return host && path ? { host: known, path, isWeb } : null
-}
-function decode(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
 }
 
 export const isPublicHost = (host: string): boolean =>

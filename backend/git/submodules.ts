@@ -95,7 +95,7 @@ export const describeDevices = (paths: readonly string[]): string =>
 interface LeftSubmodules {
   /** Submodules that are at an older commit than the repository wants. Updating them is enough. */
   behind: string[]
-  /** Files in them have changed, which only they can commit. */
+  /** Submodules with changed files. Only a commit in the submodule itself can take these. */
   inside: string[]
 }
 export async function findLeftSubmodules(

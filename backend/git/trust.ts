@@ -124,7 +124,7 @@ export function trustRepository(folder: string): void {
   else noteTrust(recordOf(resolveLinks(findProject(folder) ?? folder)), folder)
   noteServers(folder)
 }
-/** Returns the file that names the MCP servers in a repository's or project's files which the person has trusted with these. */
+/** Returns the file that lists the trusted MCP servers of a repository, or of a project that is in none. */
 function serversFileOf(folder: string): string {
   const gitDir = findCheckout(resolveLinks(folder))?.gitDir
   const place = gitDir
@@ -136,7 +136,10 @@ export function listTrustedServers(folder: string): string[] {
   const file = serversFileOf(folder)
   return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as string[]) : []
 }
-/** With the yes to files, the person also trusts the MCP servers in them. They would be asked twice about the same files otherwise. */
+/**
+ * Adds the MCP servers that a project's files name to those that the person trusts. Otherwise, the person would be asked again about
+ * the same files.
+ */
 function noteServers(folder: string): void {
   const [before, servers] = [listTrustedServers(folder), listServers(folder)]
   // Written whole or not at all. On a full disk, a part of the list would remain, and no agent could read it.

@@ -164,7 +164,7 @@ test('programs start in a worktree whose repository is gone, after one yes', asy
   expect(asked).toEqual([null])
 })
 
-test('each pull request asks that is fetched by hand into the same branch', async () => {
+test('the person is asked about each pull request that is fetched by hand into the same branch', async () => {
   repo.git('clone', '-q', '--bare', '.', '../origin')
   repo.git('config', `url.${at('origin')}.insteadOf`, 'git@example.com:acme/shop.git')
   for (const number of [12, 13]) {

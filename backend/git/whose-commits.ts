@@ -66,7 +66,7 @@ async function readLogs(folders: GitFolders): Promise<LogEntry[]> {
 }
 /** Matches what git's log says of a branch that was fetched by hand, such as "fetch origin pull/12/head:fix: storing ref". */
 const FETCHED = /^(?:fetch|pull) (?:.* )?(\S+) \+?([^\s:]+):(?:refs\/heads\/)?([^\s:]+): /
-/** Completes a name that was given to `git fetch`. Only requests have a number between two slashes. */
+/** Completes a name that was given to `git fetch`. Names with a number between two slashes are those of pull requests. */
 const toRef = (name: string) =>
   name.startsWith('refs/') ? name : `refs/${/^[\w-]+\/\d+\/\w+$/.test(name) ? '' : 'heads/'}${name}`
 

@@ -124,8 +124,8 @@ export const beginOfFingerprint = ({ cert }: Certificate): string =>
   new X509Certificate(cert).fingerprint256.split(':').slice(0, SHOWN_BYTES).join(' ')
 
 /**
- * Tells if a certificate can still be used: it is valid for this address, and for at least another month. It may have an earlier name
- * of the computer. On macOS that changes with the network, and the phone would have to accept a new certificate each time.
+ * Tells if a certificate can still be used: it is valid for this address, and for at least another month. The computer's name in it
+ * may be an earlier one: on macOS, the name changes with the network, and the phone would have to accept a new certificate each time.
  */
 export function isServing({ cert }: Certificate, address: string): boolean {
   const known = new X509Certificate(cert)

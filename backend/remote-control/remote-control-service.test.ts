@@ -331,7 +331,7 @@ test('the port is kept while devices are paired, even if another program uses it
   expect((await run('create_remote_pairing_link', null)).url).not.toContain(new URL(url).host)
 })
 
-test('a phone can be paired after Windows has reserved the port, and the next one is none that it reserves', async () => {
+test('if Windows has reserved the port, a phone is paired by one that Windows never reserves', async () => {
   const reserved = 50_123
   backend.database.documents.put('remote-control', 'port', reserved)
   const listen = vi.spyOn(Server.prototype, 'listen')

@@ -37,8 +37,8 @@ const LOOK_MS = 30_000
 /** How long after the start the server begins, because the desktop window comes first. */
 const FIRST_LOOK_MS = 500
 /**
- * Returns a port for this computer. The system gives those above 32768 to whatever program connects somewhere, so they may be taken at
- * the next start. Windows also reserves hundreds of them for its virtual machines, and others each time.
+ * Returns a port for this computer. Ports above 32768 may be taken at the next start: systems give them to any program that opens a
+ * connection, and Windows reserves hundreds of them for virtual machines, each time others.
  */
 const choosePort = () => randomInt(28_100, 30_000)
 const DEVICE = 'remote-device'
@@ -144,7 +144,7 @@ export function createRemoteControlService(
     }
     const known = documents().get<number>(OWN, 'port') ?? choosePort()
     server = await open(known).catch((error: NodeJS.ErrnoException) => {
-      // Windows has the second code for ports that it has reserved.
+      // Windows refuses ports that it has reserved with EACCES.
       if (!['EADDRINUSE', 'EACCES'].includes(error.code ?? '')) throw error
       // Another port can't be used, because paired devices know this computer by it.
       if (listDevices().length)

@@ -70,7 +70,7 @@ async function register(wanted: boolean): Promise<void> {
   if (!wanted) return rm(file.path, { force: true })
   await mkdir(dirname(file.path), { recursive: true })
   writeWholeFile(file.path, file.text)
-  // launchd ignores files that others than the person may change, as new ones are for people who share theirs with a group.
+  // launchd ignores files that a group may change, and the person's umask may allow that for new files.
   await chmod(file.path, 0o644)
 }
 

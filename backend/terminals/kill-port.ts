@@ -63,7 +63,7 @@ async function findOnWindows(port: number): Promise<Listener[]> {
   return readNetstat(stdout, port).map(withName)
 }
 async function findElsewhere(port: number): Promise<Listener[]> {
-  // Exits with an error if nothing listens there. Its own names of programs are cut, and have codes in place of blanks.
+  // `lsof` exits with an error if nothing listens there. It is asked only for ids, because it cuts the names of programs.
   const asked = run('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-t']).catch(() => ({ stdout: '' }))
   return (await asked).stdout.split('\n').filter(Boolean).map(Number).map(withName)
 }

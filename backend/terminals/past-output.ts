@@ -135,13 +135,27 @@ export class PastOutput {
     return Buffer.concat([this.text, ...this.waiting.map(({ bytes }) => bytes)])
   }
   private serialize(): string {
-    const { serializer, terminal } = this
     const start = this.nextRun?.line ?? -1
-    const { baseY } = terminal.buffer.normal
-    if (start < 1 || start > baseY) return serializer.serialize()
-    const range = { start: 0, end: start - 1 }
-    // Only the latest run can have a full-screen program on the screen.
-    const former = serializer.serialize({ range, excludeModes: true, excludeAltBuffer: true })
-    return `${former}\x1b[0m${BEGIN_RUN}${serializer.serialize({ scrollback: baseY - start })}`
+    if (start < 1 || start > this.terminal.buffer.normal.baseY) return this.serializeFrom(0)
+    return `${this.serializeLines(0, start)}\x1b[0m${BEGIN_RUN}${this.serializeFrom(start)}`
+  }
+  /** Only the latest run can have a full-screen program on the screen, so that is left out of earlier lines. */
+  private serializeLines(start: number, end: number): string {
+    const range = { start, end: end - 1 }
+    return this.serializer.serialize({ range, excludeModes: true, excludeAltBuffer: true })
+  }
+  private serializeFrom(start: number): string {
+    const { serializer, terminal } = this
+    const { baseY, cursorY, length } = terminal.buffer.normal
+    const lineAt = (row: number) => terminal.buffer.normal.getLine(row)!
+    // After a program has cleared the screen, as development servers do, the rows below its new lines are empty. As line feeds, they
+    // would scroll these lines out of a lower terminal.
+    const isCleared =
+      baseY > start &&
+      cursorY < terminal.rows - 1 &&
+      !lineAt(length - 1).translateToString(true) &&
+      !lineAt(baseY).isWrapped
+    if (!isCleared) return serializer.serialize({ scrollback: baseY - start })
+    return `${this.serializeLines(start, baseY)}\x1b[0m\x1b[2J\x1b[H${serializer.serialize({ scrollback: 0 })}`
   }
 }

@@ -4,7 +4,7 @@ import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isRunning, listProcesses, readProcess } from '@system/processes.ts'
-// Loaded here, because it chooses its binary by the system, and a test pretends another one.
+// `node-pty` chooses its binary by the system when it is loaded, and tests here pretend another system.
 import '@lydell/node-pty'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'

@@ -73,8 +73,8 @@ export async function findStartFolder(
   return explainFolder(stood) ? cwd : stood
 }
 /**
- * Returns the command that starts a pane's program in the folder `cwd`. Call this right before the start: a shell has to read soon by
- * which key its marks are known.
+ * Returns the command that starts a pane's program in the folder `cwd`. Call this right before the start, because the file with the
+ * key for a shell's marks is soon deleted.
  */
 export async function resolveCommand(
   binding: TerminalBinding,

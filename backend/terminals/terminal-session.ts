@@ -126,7 +126,7 @@ export class TerminalSession {
   private starting: Promise<void> | null = null
   /** Programs that a script has left running on purpose, also those of earlier runs. */
   private readonly left: Process[] = []
-  /** Resolves when these have ended. Null unless they were asked to. */
+  /** Resolves when the programs in `left` have ended. Null unless they were asked to. */
   private endingLeft: Promise<void> | null = null
   private endsLeftAtOnce = false
   /** Gives up a start that still waits for something. */

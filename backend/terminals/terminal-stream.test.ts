@@ -179,3 +179,14 @@ test('a hidden cursor stays hidden when the output that hid it is dropped', asyn
       .toString(),
   ).toBe('\x1b[?25l')
 })
+
+test('what a script has printed since it cleared the screen is visible in a lower terminal, too', async () => {
+  const ring = new OutputRing()
+  ring.terminalSize = () => ({ ...SIZE, rows: 20 })
+  ring.push(Buffer.from(`building\r10%\r20%\r\n${'\r\n'.repeat(19)}\x1b[H\x1b[Jready\r\n`))
+  ring.settle()
+  await ring.whenSettled()
+  const drawn = await draw(ring.seed())
+  const screen = drawn.slice(-1 - SIZE.rows, -1)
+  expect([drawn[0], screen[0], drawn.at(-1)]).toEqual(['20%lding', 'ready', 'normal 0 1'])
+})

@@ -19,7 +19,7 @@ export interface ProjectWatchOptions {
 
 /** Notices when the folder of a project is missing, and when files that contain scripts have changed. */
 export class ProjectWatch {
-  /** The watched folders, which are all that contain scripts. */
+  /** The folders that contain scripts, each with a function that ends its watching. */
   private readonly watchers = new Map<string, { end: () => void; projectId: string }>()
   private readonly changed = new Map<string, NodeJS.Timeout>()
   private timer: NodeJS.Timeout | undefined

@@ -71,7 +71,10 @@ export class Downloads {
     this.running.delete(id)
     const file = join(this.folder, id)
     try {
-      if (isWhole) download.path = await moveIntoDownloads(file, download.name)
+      if (isWhole) {
+        download.path = await moveIntoDownloads(file, download.name)
+        download.name = basename(download.path)
+      }
       download.state = isWhole ? 'done' : 'failed'
     } catch (error) {
       console.error(`[window] ${download.name} could not be saved:`, (error as Error).message)

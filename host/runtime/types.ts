@@ -94,7 +94,7 @@ export interface GuestState {
   loading: boolean
   /** The page crashed or failed to load, so it can't reload itself. */
   lost: boolean
-  /** Somebody has entered something in the page since it was loaded. */
+  /** True if something was entered in the page since it was loaded. */
   written: boolean
   canGoBack: boolean
   canGoForward: boolean

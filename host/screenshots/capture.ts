@@ -19,7 +19,7 @@ const KEPT_MS = 60_000
 /** Wait for the fade-out animation of a minimized window. */
 const FADING_MS = 400
 const NOTHING_TAKEN = 'No screenshot was taken.'
-/** Says first that it counts real pixels. Otherwise, Windows would hide a part of an enlarged screen from it. */
+/** PowerShell script for a picture of all screens. Unless it sets `DpiAwareness`, Windows leaves out a part of an enlarged screen. */
 const WINDOWS_SCRIPT = `
 Add-Type -Namespace Orvo -Name Screen -MemberDefinition '[DllImport("shcore.dll")] public static extern int SetProcessDpiAwareness(int value);'
 [void][Orvo.Screen]::SetProcessDpiAwareness(2)

@@ -137,7 +137,7 @@ test("the question why a script has failed is sent with the script's output", as
   await page.getByText('AssertionError').last().waitFor()
   await page.getByRole('button', { name: /^Orvo AI/ }).click()
   await page.getByRole('button', { name: /^Explain the failure in/ }).click()
-  // The question takes the output along once that is read.
+  // The output is added to the question only once it has been read.
   await page.getByRole('button', { name: 'Remove context' }).last().waitFor()
   await page.keyboard.press('Enter')
   const got = await received('Explain the failure')

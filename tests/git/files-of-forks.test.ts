@@ -153,7 +153,7 @@ test('a terminal asks only when it is to start, and knows its commands however l
   const list = () => backend.invoke('list_trust_questions', null)
   async function answer(isTrusted: boolean): Promise<void> {
     await expect.poll(list).toHaveLength(1)
-    // The shell has to read this key within half a minute.
+    // A shell has to read its key within half a minute, so none is written before the person has answered.
     expect(existsSync(join(folder, 'data', 'shell', 'keys'))).toBe(false)
     const [question] = await list()
     await backend.invoke('answer_trust_question', { id: question!.id, isTrusted })

@@ -203,6 +203,7 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   expect(readdirSync(saved)).toEqual(['report.csv'])
   await page.getByRole('button', { name: 'Allow' }).click()
   await expect.poll(() => readdirSync(saved)).toContain('report (1).csv')
+  await page.getByText('report (1).csv').waitFor()
   // Links for other programs don't affect the page.
   await inPage(
     `{ const link = document.createElement('a'); link.href = 'other:program'; document.body.append(link); link.click() }`,
@@ -500,6 +501,24 @@ test('Ctrl+W closes only the page in front, and its form is there again when it 
   await page.keyboard.press('Control+Shift+T')
   await page.getByRole('region', { name: 'Shop' }).waitFor()
   expect([await inPage('document.querySelector("#name").value'), asked]).toEqual(['Ada', []])
+})
+
+test('a duplicated tab keeps its web page when the first tab is closed', async () => {
+  await openShop()
+  const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  await tabs.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Duplicate tab' }).click()
+  await expect.poll(() => tabs.count()).toBe(2)
+  await tabs.first().click({ button: 'middle' })
+  await expect.poll(() => tabs.count()).toBe(1)
+  await page.getByRole('region', { name: 'Shop' }).waitFor()
+  const isPageThere = () =>
+    page.locator('[data-browser-viewport]').evaluate(place => {
+      const { height, left, top, width } = place.getBoundingClientRect()
+      const shown = document.elementFromPoint(left + width / 2, top + height / 2)
+      return shown?.closest('[data-browser-view-slot]') != null
+    })
+  await expect.poll(isPageThere).toBe(true)
 })
 
 test("an agent waits until the person has finished typing, and a hidden page can't have the keyboard", async () => {

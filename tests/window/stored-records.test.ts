@@ -107,7 +107,7 @@ test('a read-only folder can be opened, what it refuses is told, and terminals s
   await expect(refused).rejects.toThrow("can't write into its own folder")
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
   expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
-  // People make room in a terminal.
+  // Terminals still start, because people need one to make room on a full disk.
   const openShell = async (paneId: string) => {
     const binding: PaneBinding = {
       kind: 'shell',

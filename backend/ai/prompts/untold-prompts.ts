@@ -9,7 +9,7 @@ import type { ThreadDetails } from '../thread-store.ts'
 // Prompts stand in the transcript as soon as their turn begins. The agent gets them later, or never: its program may fail to start, or
 // the person stops the turn before.
 
-/** Tells if a prompt says what an earlier one did, with all that the earlier one brought along. */
+/** Tells if a prompt repeats an earlier one: the same text, with at least the same files and quotes. */
 function isSameAgain(earlier: QueuedPrompt, { attachments, contexts = [], text }: QueuedPrompt): boolean {
   const isBrought = ({ name, size }: AttachmentPayload) =>
     attachments.some(file => file.name === name && file.size === size)
@@ -34,7 +34,7 @@ export function keepUntold(
   details.untold = [...others, { turnId, prompt }]
   details.unanswered = isOwn ? { turnId, prompt } : undefined
 }
-/** Called when the agent has begun to answer the last prompt, so it knows that prompt. */
+/** Forgets the last prompt once the agent has begun to answer, because the agent knows it then. */
 export function forgetAnswered({ details, view }: ThreadRecord): void {
   delete details.unanswered
   const last = view.turns.at(-1)!.id

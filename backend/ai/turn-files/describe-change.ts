@@ -7,8 +7,8 @@ import { describeKind, type FileState } from './file-state.ts'
 
 type Content = Pick<FileState, 'bytes' | 'digest'>
 /**
- * Returns both texts of a changed file, each in its own encoding. An agent that takes an older encoding for UTF-8 loses all its letters,
- * and only so the change shows that.
+ * Returns both texts of a changed file, each in its own encoding. An agent that takes an older encoding for UTF-8 destroys letters
+ * such as "ü", and the change has to show that.
  */
 export async function changedTexts(
   path: string,

@@ -137,7 +137,7 @@ test('a file that is saved during an undo keeps that content', async () => {
 test.each([
   ['linux', /may not change the folder/],
   ['win32', /a is open in another program/],
-])('on %s, the reason of a refusal is the likely one', async (name, reason) => {
+])('on %s, a refused undo tells the most likely reason', async (name, reason) => {
   write('a', 'by the agent')
   const { platform } = process
   Object.defineProperty(process, 'platform', { value: name })

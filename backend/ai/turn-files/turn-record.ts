@@ -257,7 +257,7 @@ export class TurnRecord {
     for (const { after, path } of made) {
       await breathe()
       const bytes = readFileState(path)?.bytes
-      // A file without a copy is known by its size and time. Undone as a new file, it would be deleted, and couldn't go back.
+      // A moved file of which there is no copy is recognised by its size and time. If it counted as new, "Undo" would delete it.
       const isMoved = ({ isKept, was }: KeptFile) => was === after || (!isKept && isAsBefore(path, was!))
       const isSame = (file: KeptFile) =>
         file.isKept && isRenamed(old.get(file)!, bytes!, told(file.path, path))

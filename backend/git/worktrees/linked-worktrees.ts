@@ -378,7 +378,7 @@ export class LinkedWorktrees {
 
   /**
    * Removes a worktree. With `onlyIfSaved`, one that has unsaved work or is still referred to is kept, and `kept` says why.
-   * `endPrograms` ends those of Orvo's programs there that may end. It is called only where they would hold the folder.
+   * `endPrograms` ends Orvo's programs in the worktree, as far as nobody needs them. It is called only on Windows.
    */
   async remove(
     projectCwd: string,

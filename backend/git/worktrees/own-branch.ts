@@ -29,7 +29,7 @@ export async function findOwnBranch({ gitDir, root }: Repository): Promise<strin
 export interface WorktreeStart {
   /** The commit on which the work begins. */
   commit: string
-  /** The branch on which the commit was, if it was chosen by a branch. */
+  /** The local branch that has this commit. Null if only the remote has it. */
   branch: string | null
 }
 /**

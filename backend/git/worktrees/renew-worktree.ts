@@ -115,8 +115,9 @@ export interface RenewWorktree {
   commit?: string | undefined
 }
 /**
- * Brings a worktree without commits of its own to the newest commit of its target branch, with its uncommitted changes. The worktree
- * may have been created long before an agent begins there, and would lack later merges.
+ * Brings a worktree without any work to the newest commit of its target branch. The worktree may have been created long before an
+ * agent begins there, and would lack later merges. Work that has begun stays where it is: the target branch may have commits that
+ * the person hasn't pushed yet, and a pull request for the work would publish them.
  */
 export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
@@ -132,14 +133,13 @@ export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =
     head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
-  if (hasOwn || (await isBoundToCommit(root))) return null
+  if (hasOwn || (await hasOpenWork(root))) return null
   const misfit = await moveWorktree(root, { branch, to: target }).catch((error: GitError) => {
     throw reword(
       error,
       `The worktree ${root} can't be brought to the newest commit of ${targetBranch}: ${error.message}`,
     )
   })
-  // Work that has begun goes on where it is. What it conflicts with is settled when it is merged.
   if (misfit) return null
   const isHere = target === (await findCommit(root, `refs/heads/${targetBranch}`))
   await noteStart(root, { commit: target, branch: isHere ? targetBranch : null })

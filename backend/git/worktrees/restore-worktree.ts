@@ -43,8 +43,9 @@ async function findLost({
 }
 
 /**
- * Restores a worktree whose folder was deleted by hand, with everything that was committed there, or that git has lost because it was
- * moved. Returns false when there was none, or when its folder may only be out of reach, as on an unplugged disk.
+ * Restores a worktree whose folder was deleted by hand, with everything that was committed there. If the worktree was moved together
+ * with its repository, tells git its new place. Returns false when there was none, or when its folder may only be out of reach, as on
+ * an unplugged disk.
  */
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost

@@ -155,7 +155,7 @@ export async function listLeftCommits(
 }
 
 const TRACKED = ['--no-renames', '--untracked-files=no']
-/** Lists the submodules with changed files, but without untracked ones: those that a build has left there are no work. */
+/** Lists the submodules with changed files. Untracked files don't count, because a build may have left them there. */
 async function findChangedInside(root: string, submodules: readonly Submodule[]): Promise<string[]> {
   // The outer repository's status leaves out submodules whose changes the person has told git to ignore.
   const listed = await runGit(root, ['status', '--porcelain=v2', '-z', ...TRACKED])

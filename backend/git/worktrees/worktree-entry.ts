@@ -4,7 +4,7 @@ import { remove } from '@system/files.ts'
 import { inRealFolder } from '@system/places.ts'
 
 /** Returns the folder of the worktree to which an entry in `.git/worktrees` leads. Null if the entry is gone. */
-function readPlace(entry: string): string | null {
+function readWorktreeFolder(entry: string): string | null {
   const file = join(entry, 'gitdir')
   return existsSync(file) ? dirname(resolve(entry, readFileSync(file, 'utf8').trim())) : null
 }
@@ -13,7 +13,7 @@ export function findEntry(commonDir: string, path: string): string | null {
   const entries = join(commonDir, 'worktrees')
   if (!existsSync(entries)) return null
   const leadsTo = (entry: string) => {
-    const place = readPlace(entry)
+    const place = readWorktreeFolder(entry)
     return place !== null && inRealFolder(place) === path
   }
   return (
@@ -29,7 +29,7 @@ export function findEntry(commonDir: string, path: string): string | null {
 export function hasMovedAlong(commonDir: string, path: string): boolean {
   const link = join(path, '.git')
   if (!statSync(link, { throwIfNoEntry: false })?.isFile()) return false
-  const place = readPlace(join(commonDir, 'worktrees', basename(readFileSync(link, 'utf8').trim())))
+  const place = readWorktreeFolder(join(commonDir, 'worktrees', basename(readFileSync(link, 'utf8').trim())))
   return place !== null && !existsSync(place)
 }
 /**

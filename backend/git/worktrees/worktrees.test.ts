@@ -300,7 +300,7 @@ test('work that was squash-merged into its target is not lost with its worktree'
   expect(await countLost()).toBe(3)
 })
 
-test('a worktree without commits is brought to the newest commit with its changes, unless they conflict', async () => {
+test('a worktree without any work is brought to the newest commit, and work that has begun stays', async () => {
   writeFileSync(join(cwd, 'a'), 'a\n')
   git('add', 'a')
   git('commit', '-q', '-m', 'first')
@@ -309,25 +309,24 @@ test('a worktree without commits is brought to the newest commit with its change
     if (file) writeFileSync(join(path, file), name)
     return path
   }
-  const [idle, changed, ahead] = [await add('idle', 'plan.md'), await add('changed', 'a'), await add('ahead')]
-  // Two tasks make the same file.
-  const twice = await add('twice', 'package.json')
+  const [idle, changed, ahead] = [await add('idle'), await add('changed', 'a'), await add('ahead')]
+  const begun = await add('begun', 'new.txt')
   git('-C', ahead, 'commit', '-q', '--allow-empty', '-m', 'work')
-  // The commit on which all of them began is gone.
-  writeFileSync(join(cwd, 'package.json'), 'b')
+  // The person hasn't pushed this commit, so it mustn't get into the pull requests of the others' work.
+  writeFileSync(join(cwd, 'b'), 'b')
   git('add', '.')
-  git('commit', '-q', '--amend', '-m', 'first and more')
-  const all = [idle, changed, ahead, twice]
+  git('commit', '-q', '--amend', '-m', 'hotfix')
+  const all = [idle, changed, ahead, begun]
   for (const path of all) await renewWorktree({ cwd: path, targetBranch: 'main' })
   const read = (path: string) => [
     git('-C', path, 'log', '-1', '--format=%s').trim(),
     git('-C', path, 'status', '--porcelain').trim(),
   ]
   expect(all.map(read)).toEqual([
-    ['first and more', '?? plan.md'],
-    ['first and more', 'M a'],
+    ['hotfix', ''],
+    ['first', 'M a'],
     ['work', ''],
-    ['first', '?? package.json'],
+    ['first', '?? new.txt'],
   ])
 })
 
@@ -338,16 +337,20 @@ test('uncommitted changes stay in the folder of a worktree that moves on, whatev
   const stamp = '#!/bin/sh\ngit rev-parse HEAD >version\n'
   writeFileSync(join(cwd, '.git/hooks/post-checkout'), stamp, { mode: 0o755 })
   const { path } = await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'fix', start: null })
+  writeFileSync(join(path, 'merged'), 'm\n')
+  git('-C', path, 'add', 'merged')
+  git('-C', path, 'commit', '-qm', 'fix')
+  git('merge', '-q', '--squash', 'velmora/fix')
+  git('commit', '-qm', 'second')
   writeFileSync(join(path, 'file'), 'work\n')
-  git('commit', '-q', '--allow-empty', '-m', 'second')
-  const renew = () => renewWorktree({ cwd: path, targetBranch: 'main' })
+  const leave = () => leaveArrivedCommits({ cwd: path, targetBranch: 'main' })
   const read = () => [git('-C', path, 'log', '-1', '--format=%s'), readFileSync(join(path, 'file'), 'utf8')]
   const lock = join(cwd, '.git/worktrees', basename(path), 'index.lock')
   writeFileSync(lock, '')
-  await expect(renew()).rejects.toThrow(lock)
-  expect(read()).toEqual(['first\n', 'work\n'])
+  await expect(leave()).rejects.toThrow(lock)
+  expect(read()).toEqual(['fix\n', 'work\n'])
   rmSync(lock)
-  await renew()
+  await leave()
   expect(read()).toEqual(['second\n', 'work\n'])
 })
 

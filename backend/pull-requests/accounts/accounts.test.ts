@@ -53,7 +53,7 @@ test("the person stays signed in with GitHub's client when it can't list its hos
   expect(await hosts()).toEqual([])
 })
 
-// Requests are given up after 20 seconds, and the answer must come without them.
+// The answer must come before the requests are given up, which is after 20 seconds.
 const NO_WAIT = { timeout: 15_000 }
 test("the account of GitHub's client is known at the next start while GitHub hangs", NO_WAIT, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-accounts-'))

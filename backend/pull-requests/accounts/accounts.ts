@@ -108,7 +108,7 @@ export class ForgeAccounts {
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
   private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
   private cli: { readAt: number; first: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
-  /** When the person last wanted to know about changes at the forge. Answers from before are no longer used. */
+  /** When the person last refreshed the accounts. Older answers of the forge are no longer used. */
   private refreshedAt = 0
   /** Called when an account of a forge was added or removed. Answers that were cached for it are dropped then. */
   onChange: (origin: ForgeOrigin) => void = () => {}
@@ -173,8 +173,8 @@ export class ForgeAccounts {
     return this.listOwners().find(({ tokenHash }) => tokenHash === hashOf(token))
   }
   /**
-   * Finds the clients' accounts by what is known from before this start. That takes no network, which may swallow all requests.
-   * Null if there are none, or one of them is new.
+   * Finds the accounts of command-line clients by the stored owners of their tokens, because a bad network may swallow all requests.
+   * Null if there are none, or if the owner of a token isn't known.
    */
   private async recallCli(): Promise<CliAccount[] | null> {
     const hosts = new Map<string, ForgeRef>()

@@ -40,7 +40,7 @@ test.each([
   expect(repo.git('rev-parse', 'origin/main').trim()).toBe(tip)
 })
 
-test('a clone with only the latest commits gets earlier ones only from the person', async () => {
+test('a pull request fetches no earlier commits into a clone that has only the latest ones', async () => {
   repo.write('price.txt', 'apples 1\n')
   repo.commit('first')
   repo.git('switch', '-q', '-c', 'pears')

@@ -122,7 +122,7 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
   runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
 }
-async function fetchFrom(
+async function fetchByAnyLogin(
   { cwd, login, remote, webUrl }: PullHead,
   from: string,
   refs: readonly string[],
@@ -138,7 +138,7 @@ async function fetchFrom(
 }
 async function fetchMissing(pull: PullHead): Promise<void> {
   const { baseRef, cwd, headRef, headUrl, number, pullRef, remote } = pull
-  const fetch = (from: string, refs: string[]) => fetchFrom(pull, from, refs)
+  const fetch = (from: string, refs: string[]) => fetchByAnyLogin(pull, from, refs)
   const base = `+refs/heads/${baseRef}:${baseRefHere(number)}`
   const head = `:${pullRefHere(number)}`
   if (pullRef) {
@@ -199,15 +199,15 @@ export interface ShownFile {
 }
 
 /**
- * Refuses if a clone with only its latest commits ends after the one at which a pull request began. All that the target branch has got
- * since would otherwise be shown as deleted by the pull request.
+ * Throws if a clone with only its latest commits lacks the one at which a pull request began. Otherwise, all that the target branch has
+ * got since would be shown as deleted by the pull request.
  */
 function requireBeginning(cwd: string, mergeBase: string | null): void {
   if (!mergeBase && isShallow(cwd)) throw cutOffError()
 }
 /**
  * Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. Throws if
- * the clone ends after it.
+ * the clone lacks it.
  */
 export async function findMergeBase(cwd: string, baseSha: string, headSha: string): Promise<string> {
   const found = (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()

@@ -288,11 +288,9 @@ it('continues with an agent whose question is answered after a restart', async (
   const { end, work } = await next()
   const { threadId } = work
   await expect.poll(() => stands(task)).toBe('implementing running implementation')
-  // Orvo ends, and its agents with it. The step must not count as failed.
-  void service.close!()
-  end({ outcome: 'failed', error: 'The agent was closed.' })
-  await new Promise(done => setTimeout(done, 20))
+  // Orvo ends, and its agents with it, some only after the records are closed. The step must not count as failed.
   stop()
+  end({ outcome: 'failed', error: 'The agent was closed.' })
   start()
   await expect.poll(() => stands(task)).toBe('implementing stopped implementation')
   takeUp(threadId)

@@ -335,9 +335,9 @@ export class TaskEngine {
       run.log?.end('succeeded')
       this.finish(run, end, base)
     } catch (error) {
-      // Orvo is closing. Its next start marks the step as interrupted.
-      if (!this.isAwake) run.log?.end('canceled')
-      else if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
+      // Orvo is closing, and may have closed its records already. Its next start marks the step and its log as interrupted.
+      if (!this.isAwake) return
+      if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
       else {
         const message = toErrorMessage(error)
         run.log?.end('failed', message)

@@ -27,8 +27,8 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
   } else if (!ctrlKey && !metaKey)
     return altKey && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
   if (/^(Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Escape| )$/.test(key)) return false
-  // The browser may handle these keys: clipboard and undo, and on a Mac also shortcuts of the system. With Ctrl and Cmd, they are
-  // others.
+  // The browser may handle these keys: clipboard and undo, and on a Mac also shortcuts of the system. With both Ctrl and Cmd, the same
+  // letters are other shortcuts.
   const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxzhqm]$/ : /^[acvxzy]$/
   return altKey || (ctrlKey && metaKey) || !harmless.test(letter)
 }

@@ -12,7 +12,7 @@ export async function notifyDesktop(text: string): Promise<void> {
   const own = startOfNotice(text)
   if (own) {
     const env = { ...process.env, ...own.env }
-    // Not with `windowsHide`, which may hide the message.
+    // `windowsHide` is left out, because it may hide the message.
     const child = spawn(own.file, own.args, { env, detached: true, stdio: 'ignore' })
     await once(child, 'spawn').catch(() => {})
     return child.unref()

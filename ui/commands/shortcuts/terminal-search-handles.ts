@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** Shortcut handlers of the search in a terminal. They return false if there is nothing to do. */
+/** Shortcut handlers of the search in a terminal or in changes. They return false if there is nothing to do. */
 export interface TerminalSearchHandle {
   /** Whether the searched content is hidden behind something else, such as a full-screen program. */
   isCovered: () => boolean

@@ -36,7 +36,7 @@ export function useAutomationGraphPersistence(options: {
   let hasFailed = false
   /** Whether a change is being made or saved here. */
   const isUnderWay = ref(false)
-  /** Whether a text is saved only once the person has finished it. */
+  /** Whether the person is writing a text that is saved only when they have finished it. */
   const isUnfinished = ref(false)
   /** Whether the person left in the middle of a text, for example by closing the pane or the window. */
   const isLeft = computed(() => !!draft.value.value && !isUnderWay.value)
@@ -91,7 +91,7 @@ export function useAutomationGraphPersistence(options: {
     latest = pending = work
     clearTimeout(timer)
     // An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
-    // or press Enter in one of a single line, because an unfinished command could do harm.
+    // or press Enter in a field of a single line, because an unfinished command could do harm.
     isUnfinished.value = isLive() && isEditableElement(document.activeElement)
     timer = isUnfinished.value ? undefined : setTimeout(() => void write(), SAVE_MS)
   }

@@ -83,7 +83,7 @@ export function listRegistryOffers(
   )
 }
 
-type AgentChoice = Pick<
+type DefaultAndEnabledAgents = Pick<
   AppSettings,
   'customAgents' | 'defaultAiModel' | 'defaultAiProvider' | 'enabledRegistryAgents'
 >
@@ -92,11 +92,11 @@ type AgentChoice = Pick<
  * first enabled one takes its place, because new threads begin with the default agent.
  */
 export function enableAgent(
-  { customAgents, defaultAiProvider, enabledRegistryAgents }: AgentChoice,
+  { customAgents, defaultAiProvider, enabledRegistryAgents }: DefaultAndEnabledAgents,
   registry: readonly Pick<AgentInfo, 'id'>[],
   id: string,
   env: Record<string, string> | null,
-): Partial<AgentChoice> {
+): Partial<DefaultAndEnabledAgents> {
   const others = enabledRegistryAgents.filter(agent => agent.id !== id)
   const enabled = env ? [...others, { id, env }] : others
   const usual = baseAgentId(defaultAiProvider)

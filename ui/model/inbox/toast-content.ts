@@ -1,4 +1,5 @@
 import type { PendingSummary } from '@shared/ai/thread-summary.ts'
+import { escapePattern } from '@shared/escape-pattern.ts'
 import { getRelativePath } from '@shared/paths.ts'
 import { toPlainExcerpt } from '../app/texts/text-excerpts.ts'
 import { classifyToolCall } from '../ai/tools/tool-classification.ts'
@@ -80,9 +81,6 @@ export function inputToastText(
 export function replaceIds(text: string, names: ReadonlyMap<string, string>): string {
   const ids = [...names.keys()].filter(Boolean).toSorted((a, b) => b.length - a.length)
   if (!ids.length) return text
-  const pattern = new RegExp(
-    ids.map(id => id.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)).join('|'),
-    'g',
-  )
+  const pattern = new RegExp(ids.map(escapePattern).join('|'), 'g')
   return text.replaceAll(pattern, id => names.get(id)!)
 }

@@ -44,7 +44,7 @@ export function isRepositorySegment(segment: string, forge: string): boolean {
   return (forge === 'azure-devops' ? AZURE_SEGMENT : SEGMENT).test(segment)
 }
 
-function decodePath(path: string): string[] | null {
+function decodeSegments(path: string): string[] | null {
   try {
     return path.split('/').filter(Boolean).map(decodeURIComponent)
   } catch {
@@ -61,7 +61,7 @@ export function parsePullRequestUrl(
   if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return null
   const found = findForgeOrigin(url.host + url.pathname, origins)
   const place = found && forgePullRequestPathMarkers(found.origin.forge)
-  const segments = found && decodePath(found.path)
+  const segments = found && decodeSegments(found.path)
   if (!place || !segments) return null
   const { origin } = found
   const { markers } = place

@@ -1,5 +1,6 @@
 import { appLinkPattern, parseAppLink } from '@shared/app-links.ts'
 import type { TerminalLink } from '@shared/contract/terminals.ts'
+import { escapePattern } from '@shared/escape-pattern.ts'
 import { hasValidUrlOrigin, trimLinkEnd, webLinkPattern } from '@shared/terminals/web-links.ts'
 import { hasFileExtension, isBareRelativePath, isPathForm, resolveLinkPath } from './link-paths.ts'
 import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from './wrapped-lines.ts'
@@ -17,7 +18,7 @@ const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
  */
 const NAME = `[^\\s"'\`<>:*?|\\\\/]+`
 const WINDOWS_PATH = `(?:[a-z]:[\\\\/]|\\\\\\\\)(?!,)(?:(?:(?!\\S+\\.\\w+ )${NAME} (?![.-]))*${NAME}[\\\\/])*${REST}`
-/** Matches only at the start of a word. */
+/** Returns a pattern that matches only at the start of a word. */
 function toWordPattern(pattern: string): RegExp {
   return new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu')
 }
@@ -153,8 +154,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
     )
   // The working folder's name may have blanks. Without this, its files would be taken for two paths that lead nowhere.
   if (cwd && /\s/.test(cwd)) {
-    const folder = cwd.replace(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`)
-    scanLinkMatches(toWordPattern(`${folder}[\\\\/]${REST}`), place => {
+    scanLinkMatches(toWordPattern(`${escapePattern(cwd)}[\\\\/]${REST}`), place => {
       const [start, inside] = [place.slice(0, cwd.length + 1), place.slice(cwd.length + 1)]
       const { path, ...position } = parseFileReference(inside) ?? { path: inside, line: null, column: null }
       return linkTo({ path: start + path, ...position }, place, cwd)

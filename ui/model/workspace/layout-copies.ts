@@ -1,6 +1,7 @@
 import { createLayoutNodeId } from '@shared/ids.ts'
 import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
 function copyBinding(binding: PaneBinding): PaneBinding {
@@ -9,6 +10,9 @@ function copyBinding(binding: PaneBinding): PaneBinding {
     case 'extension':
     case 'shell':
       return { ...copy, instanceId: crypto.randomUUID() }
+    // A web page has one place in the window. If two panes shared it, closing one of them would leave the other one empty.
+    case 'browser':
+      return createBrowserBinding(copy.url, copy.label)
     case 'ai': {
       // The permission mode isn't copied, because the person granted it only to the former thread.
       const { threadTabs: _tabs, threadContexts: _contexts, permissionMode: _rights, ...settings } = copy

@@ -5,7 +5,7 @@ export async function nameMainRemote(cwd: string | undefined): Promise<string | 
   if (!cwd) return 'origin'
   try {
     const remote = await invokeBackend('get_git_main_remote', { cwd })
-    // If Git isn't told which of several remotes it is, a push says how to tell it.
+    // With several remotes, the repository may not say which one is meant. A push then tells how to set that.
     return remote ?? ((await invokeBackend('list_git_remotes', { cwd })).length ? 'the remote' : null)
   } catch {
     return 'origin' // A push will show the error.

@@ -514,7 +514,7 @@ export function useGitActions(): GitActions {
     },
     fetch(projectId, { worktreePath } = {}) {
       const checkout = checkoutOf(projectId, { worktreePath })
-      // Asked after the fetch, which may find that the remote has deleted the branch.
+      // Called after the fetch, which may find that the branch was deleted at the remote.
       async function describeNothing(): Promise<Nothing> {
         const { branch, pullRequestPush, upstream } = summaryOf(checkout) ?? {}
         const publish = {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createApp, effectScope } from 'vue'
+import { createApp, effectScope, nextTick } from 'vue'
 import { actOn } from '@/commands/shortcuts/command-offer.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 import { searchPaletteItems } from '../search-ranking.ts'
@@ -36,6 +36,8 @@ it('commands for the focused thread are found by name, and act on it after the p
   prompt.focus()
   palette.openPalette()
   document.querySelector<HTMLElement>('#search')!.focus()
+  // The palette sees that its search has the focus. Otherwise it would wait for that beyond the end of this test.
+  await nextTick()
   expect(find('retry')).toMatchObject({ disabled: true, description: 'Nothing failed' })
   const clear = find('clear conv')
   palette.closePalette()

@@ -43,8 +43,8 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
       const tree = useExplorerTreeRegistry().get(panel)
       if (tree) return tree[how]()
-      // An empty panel has no list to focus, but a message with buttons. The one that it is loading is removed again, and the focus
-      // would then go to a terminal or prompt.
+      // An empty panel has no list to focus, but a message with buttons. A message that the panel is loading is left out: it soon
+      // disappears, and the focus would then go to a terminal or prompt.
       const shown = findPanel()
       if (focusFirstMatching(shown, ['button:enabled', '[tabindex]:not([aria-busy])'])) return
       await new Promise(requestAnimationFrame)

@@ -75,7 +75,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     void options.setSearchQuery(searchTerm.value, asked)
   })
   watch(options.binding, () => searchOpen.value && closeSearch())
-  // A bar that came back with what it searches would take the focus from the terminal while the person is typing there.
+  // The search is ended, not only hidden. If it came back later, it would take the focus from the terminal in which the person types.
   watch(options.isCovered, isCovered => {
     if (!isCovered || !searchOpen.value) return
     searchOpen.value = false

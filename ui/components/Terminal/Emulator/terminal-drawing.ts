@@ -15,7 +15,8 @@ export function canDrawFast(): boolean {
   return (hasGraphics = !!name && !/swiftshader|llvmpipe|software/i.test(name))
 }
 
-// Find this out while the browser is idle, so that the first terminal needn't wait. Safari, on a phone, doesn't tell when it is.
+// Find this out while the browser is idle, so that the first terminal needn't wait. Safari has no idle callbacks, and may load this
+// before `addIdleCallbacks` has run.
 window.requestIdleCallback?.(canDrawFast)
 
 interface MeasuringCore {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mergeTexts } from './merge-drafts.ts'
+import { mergeDraftTexts } from './merge-drafts.ts'
 
 test.each([
   { before: 'say ', own: 'say alpha', other: 'say one', both: 'say alphaone' },
@@ -20,5 +20,5 @@ test.each([
   { before: 'sent', own: 'sent and more', other: '', both: ' and more' },
   { before: 'aa', own: 'aaa', other: 'aaa', both: 'aaa' },
 ])('“$before”, edited to “$own” and “$other”, is merged to “$both”', ({ before, both, other, own }) => {
-  expect(mergeTexts(before, own, other)).toBe(both)
+  expect(mergeDraftTexts(before, own, other)).toBe(both)
 })

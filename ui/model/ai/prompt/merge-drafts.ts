@@ -4,7 +4,7 @@ import { joinDrafts } from './prompt-document.ts'
 
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
 
-export function mergeTexts(before: string, own: string, other: string): string {
+export function mergeDraftTexts(before: string, own: string, other: string): string {
   if (own === other) return own
   const [mine, theirs] = [changeOf(before, own), changeOf(before, other)]
   // If both drafts insert text at the same place, the text of `own` comes first.
@@ -23,5 +23,5 @@ const isPlain = ({ document }: Draft) =>
 export function mergeDrafts(before: string, own: Draft, other: Draft): Draft {
   const goesOn = own.text.startsWith(other.text.trimEnd())
   if (!before.trim() || goesOn || !isPlain(own) || !isPlain(other)) return joinDrafts(other, own)
-  return { text: mergeTexts(before, own.text, other.text), document: null }
+  return { text: mergeDraftTexts(before, own.text, other.text), document: null }
 }

@@ -4,7 +4,15 @@ import { entryRows } from '../entry-rows.ts'
 
 export const runtimesEntries = (): SettingsSearchEntry[] =>
   entryRows('runtimes', 'Runtimes', [
-    ['registry-agents', 'ACP registry', { keys: ['enabledRegistryAgents'], markerless: true }],
+    [
+      'registry-agents',
+      'ACP registry',
+      {
+        keys: ['enabledRegistryAgents'],
+        keywords: ['Claude Code', 'Codex', 'Gemini CLI', 'GitHub Copilot'],
+        markerless: true,
+      },
+    ],
     ['omp-path', 'Oh My Pi executable', 'ompExecutablePath'],
     ['custom-agents', 'Custom commands', { keys: ['customAgents'], markerless: true }],
     ['accounts', 'Accounts', { keys: ['agentProfiles', 'agentAccountDefaults'], markerless: true }],
