@@ -13,6 +13,8 @@ beforeEach(() => {
   mkdirSync(project)
   vi.stubEnv('HOME', home)
   vi.stubEnv('SHELL', '/bin/bash')
+  // Terminals on macOS open login shells, and there bash reads only this file.
+  writeFileSync(join(home, '.bash_profile'), '. ~/.bashrc\n')
 })
 afterEach(() => {
   vi.unstubAllEnvs()

@@ -114,8 +114,11 @@ test.runIf(process.platform === 'linux')(
 )
 
 function become(system: 'linux' | 'darwin'): void {
-  // Debian's `ps` shows environments by another option than that of macOS.
-  const ps = `#!/bin/sh\n[ "$2" = -E ] && exec /bin/ps axeww -o pid=,command=\nexec /bin/ps "$@"\n`
+  // Debian's `ps` shows environments by another option than that of macOS, which hides those of its own programs.
+  const ps = `#!/bin/bash
+[ "$2" = -E ] || exec /bin/ps "$@"
+/bin/ps axeww -o pid=,command= | sed -E 's/^( *[0-9]+ (sh|sleep) .*) ORVO_RUN=.*/\\1/'
+`
   writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
   vi.spyOn(process, 'platform', 'get').mockReturnValue(system)
   onTestFinished(() => void vi.restoreAllMocks())
@@ -124,7 +127,8 @@ test.runIf(process.platform === 'linux')(
   'on macOS, a script in a process group of its own is found and ended after Orvo was killed',
   async () => {
     const { env, value } = createRunMark('script')
-    const shell = spawn('bash', ['-c', 'set -m; ORVO_RUN=$ORVO_RUN.$$ sleep 60 >/dev/null & echo $!'], {
+    const server = `"${process.execPath}" -e 'setInterval(() => {}, 1000)' >/dev/null`
+    const shell = spawn('bash', ['-c', `set -m; ORVO_RUN=$ORVO_RUN.$$ ${server} & echo $!`], {
       env: { ...process.env, ...env },
       stdio: ['ignore', 'pipe', 'ignore'],
     })
@@ -182,6 +186,34 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
     onTestFinished(() => void process.kill(left!.pid))
     expect(isRunning(left!.pid)).toBe(true)
     expect(printed()).toContain('Goes on after this script: node server.cjs')
+  },
+)
+
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, a stopped script tidies up by its trap for Ctrl+C',
+  async system => {
+    become(system)
+    writeFileSync(join(folder, 'dev.sh'), "trap 'touch tidy; exit' INT\necho up\nsleep 60\n")
+    const { terminal, printed } = runInTerminal('bash dev.sh')
+    await expect.poll(printed).toContain('up')
+    await terminal.stop()
+    expect(existsSync(join(folder, 'tidy'))).toBe(true)
+  },
+)
+
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, a loop that a script has begun in the background ends after Ctrl+C',
+  async system => {
+    become(system)
+    const loop = 'while :; do sleep 0.1; done'
+    const { exit, terminal } = runInTerminal(`sh -c '${loop}' & echo $! >loop; exec sleep 60`)
+    await expect
+      .poll(() => existsSync(join(folder, 'loop')) && readFileSync(join(folder, 'loop'), 'utf8'))
+      .toMatch(/\d\n/)
+    const pid = Number(readFileSync(join(folder, 'loop'), 'utf8'))
+    terminal.write('\x03')
+    await exit
+    expect(isRunning(pid)).toBe(false)
   },
 )
 

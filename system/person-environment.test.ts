@@ -32,8 +32,9 @@ test.skipIf(process.platform === 'win32')(
       const env = JSON.parse(given) as Record<string, string>
       expect(env).toMatchObject({ npm_lifecycle_event: 'start', EDITOR: 'vi' })
       leaveNpm(env)
-      // The shell that npm starts sets these two.
-      const { OLDPWD: _, PWD: __, ...left } = personEnvironment(env)
+      // The shell that npm starts sets these. On macOS it is bash, which sets more than others.
+      for (const name of ['OLDPWD', 'PWD', 'SHLVL', '_']) delete env[name]
+      const left = personEnvironment(env)
       expect(left).toEqual({ HOME, LANG, PATH: own.PATH, NPM_TOKEN: 'secret' })
     } finally {
       rmSync(folder, { recursive: true })

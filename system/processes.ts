@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { basename, dirname, join } from 'node:path'
@@ -131,7 +131,9 @@ export function readArguments(pid: number): string {
   try {
     if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
     if (process.platform === 'win32') return readProcess(pid)?.name ?? ''
-    const [, start = '', rest = ''] = /^(\S+(?: -\S+)* ?)([^]*)$/.exec(askFact(pid, 'command')) ?? []
+    // `ps` writes the end of a line as a code.
+    const command = askFact(pid, 'command').replaceAll(String.raw`\012`, '\n')
+    const [, start = '', rest = ''] = /^(\S+(?: -\S+)* ?)([^]*)$/.exec(command) ?? []
     return start.replaceAll(' ', '\0') + rest
   } catch {
     return ''
@@ -186,8 +188,14 @@ export function askLsof(args: readonly string[], timeout?: number): string {
   )
   return Buffer.from(bytes, 'latin1').toString()
 }
-const PLACES = { folder: ['cwd', 'cwd'], output: ['fd/1', '1'], errors: ['fd/2', '2'] } as const
-/** Finds the working folder of a process, or where it writes its output or errors. Null if the system doesn't tell. */
+const PLACES = {
+  folder: ['cwd', 'cwd'],
+  output: ['fd/1', '1'],
+  errors: ['fd/2', '2'],
+  /** The script that a bash runs, or its terminal. */
+  script: ['fd/255', '255'],
+} as const
+/** Finds the working folder of a process, or a file that it has open. Null if the system doesn't tell. */
 export function findOpenPlace(pid: number, which: keyof typeof PLACES): string | null {
   if (process.platform === 'win32') return null
   const [link, name] = PLACES[which]
@@ -197,6 +205,17 @@ export function findOpenPlace(pid: number, which: keyof typeof PLACES): string |
     return /^n(.+)$/m.exec(told)?.[1] ?? null
   } catch {
     return null
+  }
+}
+/** Reads the script that a bash runs. Empty for other programs, and for a script that was given as an argument. */
+export function readBashScript(pid: number): string {
+  try {
+    // The link leads to the script also if an editor has replaced the file since.
+    const file = process.platform === 'linux' ? `/proc/${pid}/fd/255` : findOpenPlace(pid, 'script')
+    // Reading a terminal would take what is typed.
+    return file && statSync(file).isFile() ? readFileSync(file, 'latin1') : ''
+  } catch {
+    return ''
   }
 }
 

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { readFileSync, readlinkSync, statSync } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
 import { constants } from 'node:os'
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
 import {
@@ -8,6 +8,8 @@ import {
   listDescendants,
   listProcesses,
   type Process,
+  readArguments,
+  readBashScript,
   readEnvironments,
   readIgnoredSignals,
 } from './processes.ts'
@@ -173,31 +175,27 @@ async function waitForEnd(processes: readonly Process[], isOver: () => boolean):
 }
 /** Reads which program a process runs, and the script, if it is a shell. */
 function readScript({ name, pid }: Process): { program: string; script: string } {
-  const own = `/proc/${pid}`
   let program = name
-  let script = ''
   try {
     // On Linux, the name of a shell that runs a script is that of the script.
-    program = readlinkSync(`${own}/exe`)
-    script = readFileSync(`${own}/cmdline`, 'latin1')
-    // The script that bash reads is its file 255. Without one, that is the terminal, and reading would take what is typed.
-    if (statSync(`${own}/fd/255`).isFile()) script += readFileSync(`${own}/fd/255`, 'latin1')
+    if (process.platform === 'linux') program = readlinkSync(`/proc/${pid}/exe`)
   } catch {
-    // Other systems tell only the name, and other shells have no such file.
+    // The process has just ended.
   }
-  return { program, script }
+  return { program, script: isShellName(program) ? `${readArguments(pid)}\n${readBashScript(pid)}` : '' }
 }
 /** Matches scripts that have a command for Ctrl+C, such as `trap 'rm lock; exit' INT`. */
 const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i
 /**
  * Tells if a process is a bash that has to get SIGTERM in place of Ctrl+C. If the program that it waits for saves at Ctrl+C and ends
- * well, bash alone among the shells continues with its next command. One that traps Ctrl+C gets it, because SIGTERM would skip that
- * trap.
+ * well, bash alone among the shells continues with its next command. If it traps Ctrl+C or ignores SIGTERM, it gets Ctrl+C all the same,
+ * because SIGTERM would skip that trap or do nothing.
  */
 function continuesAfterInterrupt(one: Process): boolean {
   const { program, script } = readScript(one)
   // On some systems `sh` is bash.
-  return /(?:^|\/)-?(?:ba)?sh$/.test(program) && !TRAPS_INTERRUPT.test(script)
+  const isBash = /(?:^|\/)-?(?:ba)?sh$/.test(program)
+  return isBash && !TRAPS_INTERRUPT.test(script) && !ignoresSignal(one.pid, 'SIGTERM')
 }
 /** Tells if a process is a script that asks its own programs to end, as by `trap 'kill $worker' EXIT`. */
 export function endsItsPrograms(one: Process): boolean {

@@ -13,6 +13,8 @@ beforeEach(() => {
   vi.stubEnv('ORVO_PROFILE', home)
   vi.stubEnv('ZDOTDIR', undefined)
   vi.stubEnv('PATH', `/first:${process.env.PATH}`)
+  // Terminals on macOS open login shells, and there bash reads only this file.
+  write('.bash_profile', '. ~/.bashrc\n')
   // Without this folder, fish would go on to write there after its end.
   mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true })
 })

@@ -394,7 +394,7 @@ test.each([
   repo.commit('four')
   // Without the commit "two", "three" conflicts. "four" is joined only after a skipped "three".
   const four = how === 'skipped' ? [`-e 's/^pick \\(.* four\\)/${join} \\1/'`] : []
-  const edit = ['sed -i', "-e '/ two$/d'", `-e 's/^pick \\(.* three\\)/${join} \\1/'`, ...four].join(' ')
+  const edit = ['sed -i.old', "-e '/ two$/d'", `-e 's/^pick \\(.* three\\)/${join} \\1/'`, ...four].join(' ')
   expect(() => repo.git('-c', `sequence.editor=${edit}`, 'rebase', '-i', 'HEAD~4')).toThrow('could not apply')
   if (how === 'continued') {
     repo.write('file', 'one and three')
@@ -411,7 +411,7 @@ test('a continued rebase that joins commits keeps lines with "#", or says that g
     repo.write(['#13 plums', '#14 figs'].includes(text) ? text : 'file', `${i}`)
     repo.commit(text)
   }
-  const edit = "sed -i -e '/ one$/d' -e 's/^pick \\(.* #1[45] .*\\)/squash \\1/'"
+  const edit = "sed -i.old -e '/ one$/d' -e 's/^pick \\(.* #1[45] .*\\)/squash \\1/'"
   expect(() => repo.git('-c', `sequence.editor=${edit}`, 'rebase', '-i', 'HEAD~5')).toThrow('could not apply')
   const resolve = async (text: string) => {
     repo.write('file', text)
@@ -430,7 +430,7 @@ test('a continued rebase that joins commits keeps lines with "#", or says that g
   repo.commit('#16 melons')
   repo.write('file', 'limes')
   repo.commit('#17 limes')
-  const joined = "sed -i -e '/ #16 /d' -e 's/^pick \\(.* #17 .*\\)/squash \\1/'"
+  const joined = "sed -i.old -e '/ #16 /d' -e 's/^pick \\(.* #17 .*\\)/squash \\1/'"
   expect(() => repo.git('-c', `sequence.editor=${joined}`, 'rebase', '-i', 'HEAD~3')).toThrow(
     'could not apply',
   )

@@ -52,12 +52,27 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
 })
 
-test('"Discard" names new files that the trash refuses, such as those of a container', async () => {
-  repo.write('pgdata/PG_VERSION', '16\n')
-  // A file can't hold the trash's folders.
-  vi.stubEnv('XDG_DATA_HOME', join(cwd, 'pgdata/PG_VERSION'))
+// Only on Linux can a variable move the trash, and tests read it.
+const ownsTrash = process.platform === 'linux'
+test.runIf(ownsTrash)(
+  '"Discard" names new files that the trash refuses, such as those of a container',
+  async () => {
+    repo.write('pgdata/PG_VERSION', '16\n')
+    // A file can't hold the trash's folders.
+    vi.stubEnv('XDG_DATA_HOME', join(cwd, 'pgdata/PG_VERSION'))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    await expect(gitChanges.discardAll({ cwd })).rejects.toThrow("The trash didn't take pgdata/PG_VERSION.")
+  },
+)
+
+test.runIf(ownsTrash)('the trash knows where a discarded new file was', async () => {
+  vi.stubEnv('HOME', repo.folder)
   onTestFinished(() => void vi.unstubAllEnvs())
-  await expect(gitChanges.discardAll({ cwd })).rejects.toThrow("The trash didn't take pgdata/PG_VERSION.")
+  repo.write('Mein Spiel/spiel.js', 'a\n')
+  await gitChanges.discardAll({ cwd })
+  const trash = join(repo.folder, '.local/share/Trash')
+  expect(readFileSync(join(trash, 'files/spiel.js'), 'utf8')).toBe('a\n')
+  expect(readFileSync(join(trash, 'info/spiel.js.trashinfo'), 'utf8')).toContain('/Mein%20Spiel/spiel.js\n')
 })
 
 test("a repository in the home folder takes none of the person's other files", async () => {
@@ -100,9 +115,6 @@ test('a project in a repository around the home folder commits, stashes and disc
     'b\n',
     'secret\n',
   ])
-  const trash = join(cwd, '.local/share/Trash')
-  expect(readFileSync(join(trash, 'files/spiel.js'), 'utf8')).toBe('a\n')
-  expect(readFileSync(join(trash, 'info/spiel.js.trashinfo'), 'utf8')).toContain('/Mein%20Spiel/spiel.js\n')
   change()
   await gitChanges.createStash({ cwd: game, message: null, includeUntracked: true })
   expect([read('.ssh/key'), read('Mein Spiel/spiel.js')]).toEqual(['secret\n', 'a\n'])

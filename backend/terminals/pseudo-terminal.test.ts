@@ -276,7 +276,12 @@ test.skipIf(process.platform === 'win32')(
     vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
       const reached = real.readProcess(pid)
       // A process that has just ended gets no signal any more.
-      const isOwn = Math.abs(pid) === terminal.pid || !reached || reached.session === terminal.pid
+      const isOwn =
+        Math.abs(pid) === terminal.pid ||
+        !reached ||
+        reached.session === terminal.pid ||
+        // On macOS a session's first process alone tells its id.
+        real.listDescendants(terminal.pid).some(one => one.pid === pid)
       if (isOwn || signal === 0) return kill(pid, signal)
       others.push(pid)
       throw new Error('refused')

@@ -132,6 +132,8 @@ export class PseudoTerminal {
    * give that up.
    */
   private readonly interrupted = new Set<number>()
+  /** The programs in the terminal when Ctrl+C was typed last. */
+  private beforeInterrupt: readonly Process[] = []
   /**
    * Ids of the processes that were in front when Ctrl+C was typed. Null if more was typed since: a program that has got more input isn't
    * ending, as a database's prompt after a cancelled query, so it has to be asked again.
@@ -290,7 +292,8 @@ export class PseudoTerminal {
    * has ended, unless one of them has taken Ctrl+C for a key.
    */
   private noteInterrupt(): void {
-    const inFront = this.listNext().filter(({ front, group }) => front === group)
+    this.beforeInterrupt = this.listNext()
+    const inFront = this.beforeInterrupt.filter(({ front, group }) => front === group)
     this.inFrontAtInterrupt = new Set(inFront.map(({ pid }) => pid))
     if (!this.options.isScript || !this.hasMode('isig')) return
     for (const { pid } of inFront) if (!ignoresInterrupt(pid)) this.interrupted.add(pid)
@@ -341,12 +344,13 @@ export class PseudoTerminal {
   }
   /**
    * Works like `listNext`. Once a script has ended, macOS doesn't tell any more which programs were in its terminal, so they are found by
-   * the script's mark.
+   * the script's mark. It hides the marks of its own programs, such as `sh`, so after Ctrl+C they are known from before.
    */
   private async listRest(): Promise<Process[]> {
-    return process.platform === 'darwin' && this.mark && this.code !== null
-      ? await listRun(this.mark)
-      : this.listNext()
+    if (process.platform !== 'darwin' || !this.mark || this.code === null) return this.listNext()
+    const marked = await listRun(this.mark)
+    const found = new Set(marked.map(({ pid }) => pid))
+    return [...marked, ...this.beforeInterrupt.filter(one => !found.has(one.pid) && isStillRunning(one))]
   }
   /**
    * Asks the program to end, and then ends the processes that remain in the terminal. After `patienceMs`, a program that still runs

@@ -36,6 +36,8 @@ beforeEach(() => {
   vi.stubEnv('SHELL', '/bin/bash')
   // Uses an empty home folder, because the start-up files of whoever runs the tests may take longer than a test.
   vi.stubEnv('HOME', folder)
+  // Terminals on macOS open login shells, and there bash reads only this file.
+  writeFileSync(join(folder, '.bash_profile'), '[ ! -e ~/.bashrc ] || . ~/.bashrc\n')
   backend = openBackend(() => {})
   service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { isRunning } from '@system/processes.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -211,7 +212,7 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
     const pids = textOfTurn(await thread.idle())
       .split(' ')
       .map(Number)
-    const living = () => pids.filter(pid => existsSync(`/proc/${pid}`))
+    const living = () => pids.filter(isRunning)
     expect(living()).toEqual(pids)
     await backend.end(signal)
     if (signal === 'SIGKILL') backend = await start()

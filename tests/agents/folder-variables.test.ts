@@ -21,6 +21,8 @@ test('agents, scripts, automations and hooks get what a new terminal in their fo
   const home = join(folder, 'home')
   const project = join(home, 'shop')
   mkdirSync(project, { recursive: true })
+  // Terminals on macOS open login shells, and there bash reads only this file.
+  writeFileSync(join(home, '.bash_profile'), '[ ! -e ~/.bashrc ] || . ~/.bashrc\n')
   const write = (name: string) => `echo "$ACCOUNT-$VERSION-$TOKEN" > ${name}`
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project })
   git('init', '-q')

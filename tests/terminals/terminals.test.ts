@@ -16,6 +16,8 @@ const start = (env: NodeJS.ProcessEnv = {}) =>
   (backend = new BackendClient(join(folder, 'data'), { HOME: folder, SHELL: '/bin/bash', ...env }))
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-term-'))
+  // Terminals on macOS open login shells, and there bash reads only this file.
+  writeFileSync(join(folder, '.bash_profile'), '[ ! -e ~/.bashrc ] || . ~/.bashrc\n')
   start()
 })
 afterEach(async () => {

@@ -112,6 +112,8 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     mkdirSync(join(shop, 'tests'), { recursive: true })
     mkdirSync(join(folder, '.config', 'fish'), { recursive: true })
     writeFileSync(join(folder, '.bashrc'), BASHRC)
+    // Terminals on macOS open login shells, and there bash reads only this file.
+    writeFileSync(join(folder, '.bash_profile'), '. ~/.bashrc\n')
     for (const file of ['.zshrc', '.config/fish/config.fish'])
       writeFileSync(join(folder, file), "alias shop-start='npm start'\n")
     writeFileSync(join(shop, 'Makefile'), 'RAN := $(shell touch ran)\ntell:\n')
