@@ -204,6 +204,7 @@ export async function resolveConflictFile(
     // The file doesn't exist on the chosen side, so it is deleted.
     else await removeFile(file)
   }
-  await runGit(root, ['add', '--all', '--sparse', '--', exactPath(path)])
+  // Git would refuse a file outside a sparse checkout. Its option for that, `--sparse`, is missing before version 2.34.
+  await runGit(root, ['-c', 'core.sparseCheckout=false', 'add', '--all', '--', exactPath(path)])
   return (await readWorktree({ cwd: root }))!
 }
