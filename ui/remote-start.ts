@@ -1,12 +1,14 @@
 import ui from '@nuxt/ui/vue-plugin'
 import { type App, createApp, h, shallowRef } from 'vue'
 import RemoteDoor from './pages/remote-door.vue'
+import { addIdleCallbacks } from './platform/remote/idle-callbacks.ts'
 import { loadParts } from './platform/remote/load-parts.ts'
 import { createRemoteBridge } from './platform/remote/remote-bridge.ts'
 import { type Admission, RemoteConnection } from './platform/remote/remote-connection.ts'
 
 /** Starts the page on a paired device. It only starts after the computer has accepted the device. */
 export function startRemotely(start: () => App): void {
+  addIdleCallbacks()
   const admission = shallowRef<Admission>('connecting')
   const number = shallowRef<string>()
   let app: App | undefined

@@ -18,6 +18,7 @@ import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import type { RunMark } from '@system/runs.ts'
+import { callAfter } from '../call-at.ts'
 import { learnOwnEnvironment } from '../environment.ts'
 import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
 import { DraftConnection } from './draft/draft-connection.ts'
@@ -215,7 +216,7 @@ export class AgentSession {
     work: () => Promise<Result>,
   ): Promise<Result> {
     const seconds = Math.round(startMs / 1000)
-    const timer = setTimeout(() => this.end(`did not answer within ${seconds} seconds`), startMs)
+    const cancel = callAfter(startMs, () => this.end(`did not answer within ${seconds} seconds`))
     try {
       const result = await work()
       onFetched?.()
@@ -224,7 +225,7 @@ export class AgentSession {
       void this.close()
       throw error
     } finally {
-      clearTimeout(timer)
+      cancel()
     }
   }
 

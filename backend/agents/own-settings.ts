@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { basename, extname } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { APP_VERSION } from '@shared/version.ts'
+import { callAfter } from '../call-at.ts'
 import { environmentOf } from '../environment.ts'
 import { isTrusted, requireTrustedFiles } from '../git/trust.ts'
 import { AgentConnection, methodNotFound } from './agent-connection.ts'
@@ -25,11 +26,11 @@ async function askProgram<Answer>(
   ask: (process: AgentProcess) => Promise<Answer>,
 ): Promise<Answer | null> {
   const process = new AgentProcess(launch, cwd)
-  let timer: NodeJS.Timeout | undefined
+  let cancel = () => {}
   const failed = new Promise<never>((_, fail) => {
     process.onFailedStart(fail)
     const giveUp = () => fail(new Error('It did not answer.'))
-    timer = setTimeout(giveUp, launch.startMs)
+    cancel = callAfter(launch.startMs, giveUp)
     if (signal?.aborted) giveUp()
     signal?.addEventListener('abort', giveUp, { once: true })
   })
@@ -39,7 +40,7 @@ async function askProgram<Answer>(
     console.warn(`[agents] the settings of ${launch.name} could not be read:`, (error as Error).message)
     return null
   } finally {
-    clearTimeout(timer)
+    cancel()
     void process.end()
   }
 }

@@ -26,6 +26,8 @@ test('a permission request gets the name of the tool from its call', () => {
   expect(calls.name(told)).toMatchObject({ title, kind: 'read' })
   const request = { toolCallId: '1', title: 'find_book', kind: 'other' as const }
   expect(calls.describe(request)).toMatchObject({ title, kind: 'other' })
+  const asked = { toolCallId: '3', title: 'shelf: find_book', kind: 'other' as const }
+  expect(calls.describe(asked)).toMatchObject({ title: 'mcp__shelf__find_book' })
   const command = { toolCallId: '2', title: 'shelf-find_book', kind: 'execute' as const }
   expect(calls.name(command)).toEqual(command)
 })

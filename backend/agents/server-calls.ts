@@ -25,9 +25,10 @@ export class ServerCalls {
     const { path, server, tool } = input
     if (typeof server === 'string' && typeof tool === 'string')
       return { title: `mcp__${server}__${tool}`, kind: 'other' }
-    // GitHub Copilot writes "server-tool". A file may have such a name, too, so the kind of the call stays. The rules for files
-    // then still apply.
-    if (kind !== 'execute') return this.split(title ?? '', name => `${name}-`)
+    // GitHub Copilot writes "server-tool", and Claude Code asks for permission for "server: tool". A file may have such a name, too,
+    // so the kind of the call stays. The rules for files then still apply.
+    if (kind !== 'execute')
+      return this.split(title ?? '', name => `${name}-`) ?? this.split(title ?? '', name => `${name}: `)
     // Oh My Pi writes the arguments to an address that begins with "xd:". If there is any other field, it could be a real command
     // that only looks like this.
     const isWritten = Object.keys(input).sort().join() === 'content,path'

@@ -2,8 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { agentEnvironment } from '../agents/agent-process.ts'
+import { resolveAgent } from '../agents/resolve-agent.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
 import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { billingOf } from './billing.ts'
 import { noteCost, startOfDay } from './budgets.ts'
@@ -79,10 +82,9 @@ export async function noteTurn(
       usage,
       toldUsd: stats?.costUsd ?? 0,
     })
-    const windows =
-      baseAgentId(provider) === 'codex-acp' && cliSessionId
-        ? readCodexWindows(cliSessionId, Date.now())
-        : null
+    if (baseAgentId(provider) !== 'codex-acp' || !cliSessionId) return
+    const env = agentEnvironment(resolveAgent(readSettings(backend.database.documents), provider))
+    const windows = readCodexWindows(cliSessionId, env, Date.now())
     if (windows) noteLimits(backend, provider, windows)
   } catch (error) {
     tellFailure(error)

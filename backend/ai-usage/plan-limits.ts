@@ -1,8 +1,8 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { closeSync, existsSync, openSync, readdirSync, readSync, fstatSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
+import { homeFolderIn } from '@system/places.ts'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -47,10 +47,10 @@ function readTail(path: string): string {
  * Finds the log of a Codex session. It is in a folder that is named by the date, and the session's id begins with the time at
  * which it was created.
  */
-function findCodexLog(sessionId: string): string | null {
+function findCodexLog(sessionId: string, env: NodeJS.ProcessEnv): string | null {
   const madeAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
   if (!Number.isFinite(madeAt)) return null
-  const root = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'sessions')
+  const root = join(env.CODEX_HOME || join(homeFolderIn(env), '.codex'), 'sessions')
   for (const shift of [0, -DAY, DAY]) {
     const day = new Date(madeAt + shift)
     const parts = [day.getFullYear(), day.getMonth() + 1, day.getDate()]
@@ -60,9 +60,16 @@ function findCodexLog(sessionId: string): string | null {
   }
   return null
 }
-/** Reads the limits of a Codex subscription. Codex only writes them to the session's log. */
-export function readCodexWindows(sessionId: string, now: number): AiUsageWindow[] | null {
-  const path = findCodexLog(sessionId)
+/**
+ * Reads the limits of a Codex subscription. Codex only writes them to the session's log. `env` is the agent's environment: a second
+ * account has a folder of its own.
+ */
+export function readCodexWindows(
+  sessionId: string,
+  env: NodeJS.ProcessEnv,
+  now: number,
+): AiUsageWindow[] | null {
+  const path = findCodexLog(sessionId, env)
   const line =
     path &&
     readTail(path)

@@ -182,10 +182,19 @@ export class WorkThreads implements AgentWork {
     const place = { cwd, projectRootPath, target }
     const spec = { ...choice, ...place, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec)
-    if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
+    thread.record.change(view => (view.agent = persona && summaryOfDefinition(persona)))
+    thread.record.details.systemPrompt = choice.systemPrompt ?? null
     const isFirst = !thread.record.view.turns.length
-    // If a thread has done other work before, a question that needs no rights doesn't change its mode.
-    if (isFirst || !work.readOnly) await thread.changeSettings({ mode, permissionMode })
+    const { agentId: provider, model, effort, speed } = choice
+    await thread.changeSettings({
+      // The person may have chosen another agent or model since the thread's last step, because that one's subscription is used up.
+      ...(provider !== thread.record.view.provider && { provider }),
+      model,
+      effort,
+      speed,
+      // If a thread has done other work before, a question that needs no rights doesn't change its mode.
+      ...((isFirst || !work.readOnly) && { mode, permissionMode }),
+    })
     if (isFirst) thread.record.details.generatedTitle = title
     thread.record.change(view => {
       // Marks a thread as read-only for the person if its agent only read something for a task. A thread that changed files stays
@@ -274,7 +283,8 @@ export class WorkThreads implements AgentWork {
   private resolveAgent({ agent, cwd, projectRootPath, title }: ThreadWork) {
     const project = findProjectAround(this.database().documents, projectRootPath)
     const settings = { ...this.settings(), defaultAiProvider: defaultAgentIn(this.settings(), project?.id) }
-    if (!agent.agentId?.startsWith(PERSONA)) return { choice: withUsualAgent(settings, agent), persona: null }
+    if (!agent.agentId?.startsWith(PERSONA))
+      return { choice: withUsualAgent(settings, { ...agent, systemPrompt: null }), persona: null }
     const persona = this.definitions.find(agent.agentId.slice(PERSONA.length))
     const usual = withUsualAgent(settings, { agentId: null, model: null })
     const place = { root: projectRootPath, cwd, callerTitle: title }

@@ -15,7 +15,10 @@ import type { LastingRun } from './runs.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
-/** How often the clock is checked. Timers stand still while the computer sleeps, so a single long one would be late. */
+/**
+ * How often schedules are compared with the clock. `callAt` can't do that: it waits for a fixed time, but when a schedule is due
+ * changes if the computer gets another time or time zone.
+ */
 const LOOK_MS = 20_000
 /** If the last check was longer ago, the computer has slept, or Orvo was closed. */
 const AWAKE_MS = 3 * LOOK_MS

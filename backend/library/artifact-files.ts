@@ -129,16 +129,18 @@ export class ArtifactFiles {
   }
   /** Moves prepared files to their places. After a crash, this is simply done again. */
   settle(id: string, pending: readonly PendingFile[]): void {
+    const sourceOf = (staged: number) => join(this.stage(id), String(staged))
+    // Deletes before anything is moved, because "App.js" and "app.js" are the same file on macOS and Windows.
+    if (pending.every(({ staged }) => staged === null || statOf(sourceOf(staged))))
+      for (const { path, staged } of pending) {
+        const old = staged === null && this.find(id, path)
+        if (old) removeSync(old)
+      }
     for (const { path, staged } of pending) {
+      if (staged === null || !statOf(sourceOf(staged))) continue
       const segments = splitArtifactPath(path)
       let folder = this.folder(id)
       const place = join(folder, ...segments)
-      if (staged === null) {
-        if (this.find(id, path)) removeSync(place)
-        continue
-      }
-      const source = join(this.stage(id), String(staged))
-      if (!statOf(source)) continue
       for (const segment of ['', ...segments.slice(0, -1)]) {
         folder = join(folder, segment)
         // Deletes a file or a link that stands where a folder is needed.
@@ -146,7 +148,7 @@ export class ArtifactFiles {
         mkdirSync(folder, { recursive: true, mode: 0o700 })
       }
       if (statOf(place)?.isDirectory()) removeSync(place)
-      moveSync(source, place)
+      moveSync(sourceOf(staged), place)
     }
     this.abandon(id)
   }

@@ -100,6 +100,13 @@ describe('files', () => {
     expect(run('get_library_artifact', { id })).toMatchObject({ totalBytes: 3 })
   })
 
+  it('keeps what is written under a name that only changes its case, also where disks ignore that', () => {
+    put('App.js', 'old')
+    tool('artifact_update', { id, files: [{ path: 'app.js', content: 'new' }], remove: ['App.js'] })
+    const paths = run('list_library_artifact_files', { id }).map(({ path }) => path)
+    expect([paths, read('app.js')]).toEqual([['app.js', 'index.html'], 'new'])
+  })
+
   it("doesn't replace a folder by a file", () => {
     put('notes/monday.md', 'Bread')
     expect(() => put('notes', 'all')).toThrow(/"notes\/monday.md" is in its way/)

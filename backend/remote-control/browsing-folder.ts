@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
-import { toRealPath } from '@system/places.ts'
+import { expandHome, toRealPath } from '@system/places.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import type { Documents } from '../storage/documents.ts'
 
@@ -18,7 +18,8 @@ export function readBrowsingFolder(documents: Documents): string | null {
   const given = readSettings(documents).remoteControlBaseDirectory ?? ''
   const known = documents.get<Chosen>('remote-control', 'browsing')
   if (known?.given === given) return known.real || null
-  const real = isAbsolute(given) ? toRealPath(given) : ''
+  const path = expandHome(given)
+  const real = isAbsolute(path) ? toRealPath(path) : ''
   documents.put('remote-control', 'browsing', { given, real } satisfies Chosen)
   return real || null
 }

@@ -123,9 +123,11 @@ const SHOWN_BYTES = 8
 export const beginOfFingerprint = ({ cert }: Certificate): string =>
   new X509Certificate(cert).fingerprint256.split(':').slice(0, SHOWN_BYTES).join(' ')
 
-/** Tells if a certificate can still be used: it is valid for all these names, and for at least another month. */
-export function isServing({ cert }: Certificate, names: readonly string[]): boolean {
+/**
+ * Tells if a certificate can still be used: it is valid for this address, and for at least another month. It may have an earlier name
+ * of the computer. On macOS that changes with the network, and the phone would have to accept a new certificate each time.
+ */
+export function isServing({ cert }: Certificate, address: string): boolean {
   const known = new X509Certificate(cert)
-  const isFresh = Date.parse(known.validTo) > Date.now() + 30 * DAY_MS
-  return isFresh && names.every(name => (isIPv4(name) ? known.checkIP(name) : known.checkHost(name)))
+  return Date.parse(known.validTo) > Date.now() + 30 * DAY_MS && known.checkIP(address) !== undefined
 }

@@ -434,6 +434,20 @@ test('a device can only access projects, their worktrees and the folder opened f
   await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
 
+test('a device can browse a folder that the person has written with "~"', async () => {
+  allow('allowProjectManagement')
+  vi.stubEnv(process.platform === 'win32' ? 'USERPROFILE' : 'HOME', folder)
+  const { documents } = backend.database
+  const stored = documents.get<object>('settings', 'app')
+  documents.put('settings', 'app', { ...stored, remoteControlBaseDirectory: '~/private' })
+  const { remoteControlBaseDirectory: opened } = (await settings.get_settings(null, phone)) as {
+    remoteControlBaseDirectory: string
+  }
+  const search = (root: string) => gate.require('discover_project_candidates', { roots: [root] })
+  await expect(search(opened)).resolves.toBeUndefined()
+  await expect(search(at('open'))).rejects.toThrow('outside')
+})
+
 test('a device cannot leave its folder by a branch in which a project is a link', async () => {
   const repository = at('open/shop')
   const git = (...args: string[]) =>

@@ -2,7 +2,11 @@ import { hostname, networkInterfaces } from 'node:os'
 
 const PRIVATE = /^(?:10\.|192\.168\.|172\.(?:1[6-9]|2\d|3[01])\.)/
 /** Matches networks of containers and virtual machines. No phone can reach these. */
-const VIRTUAL = /^(?:br-|docker|lxc|veth|virbr|vbox|vmnet|vethernet)/i
+const VIRTUAL = /^(?:br-|docker|lxc|veth|virbr|vbox|virtualbox|vmnet|vmware|vethernet)/i
+/** Beginning of the hardware address that VirtualBox gives to its network. On Windows, that is just named "Ethernet 2". */
+const VIRTUALBOX = '0a:00:27:'
+/** Netmask of a network with a single address, as most VPNs have it. No phone can be in it. */
+const ALONE = '255.255.255.255'
 
 /** Returns the addresses under which other devices in the home network can reach this computer. */
 export function listOwnAddresses(): string[] {
@@ -11,7 +15,8 @@ export function listOwnAddresses(): string[] {
   return Object.entries(networkInterfaces())
     .filter(([name]) => !VIRTUAL.test(name))
     .flatMap(([, all]) => all ?? [])
-    .filter(({ address, family, internal }) => family === 'IPv4' && !internal && PRIVATE.test(address))
+    .filter(({ family, internal, mac }) => family === 'IPv4' && !internal && !mac.startsWith(VIRTUALBOX))
+    .filter(({ address, netmask }) => PRIVATE.test(address) && netmask !== ALONE)
     .map(({ address }) => address)
 }
 /** Returns the name by which many home networks know this computer. Null if its host name can't be used for that. */

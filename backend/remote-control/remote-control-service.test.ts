@@ -1,7 +1,7 @@
 import { createHmac, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { get } from 'node:https'
-import { createConnection, createServer, type Socket } from 'node:net'
+import { createConnection, createServer, Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { connect as connectSecurely } from 'node:tls'
@@ -11,9 +11,16 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import { type DeviceKey, pairingText, REFUSED, signInText } from '@shared/remote-control/handshake.ts'
 import { type Ask, type Invoke, openBackend, type RunningBackend, type Service } from '../service.ts'
 import type { Certificate } from './certificate.ts'
+import { listOwnAddresses } from './own-names.ts'
 import { createRemoteControlService } from './remote-control-service.ts'
 
 const ADDRESS = '127.0.0.1'
+const computer = vi.hoisted(() => ({ name: 'Annas-MacBook.local', networks: {} }))
+vi.mock('node:os', async load => ({
+  ...(await load<object>()),
+  hostname: () => computer.name,
+  networkInterfaces: () => computer.networks,
+}))
 let backend: RunningBackend
 let service: Service
 let events: [string, unknown][]
@@ -324,6 +331,35 @@ test('the port is kept while devices are paired, even if another program uses it
   expect((await run('create_remote_pairing_link', null)).url).not.toContain(new URL(url).host)
 })
 
+test('a phone can be paired after Windows has reserved the port, and the next one is none that it reserves', async () => {
+  const reserved = 50_123
+  backend.database.documents.put('remote-control', 'port', reserved)
+  const listen = vi.spyOn(Server.prototype, 'listen')
+  onTestFinished(() => listen.mockRestore())
+  listen.mockImplementationOnce(function (this: Server, port) {
+    expect(port).toBe(reserved)
+    setImmediate(() => this.emit('error', Object.assign(new Error('listen EACCES'), { code: 'EACCES' })))
+    return this
+  })
+  const { url } = await pair()
+  expect(Number(new URL(url).port)).toBeLessThan(32_768)
+})
+
+test('the first address is one that a phone can reach, and none of a virtual machine or VPN', () => {
+  const at = (address: string, mac: string, netmask = '255.255.255.0') => [
+    { address, mac, netmask, family: 'IPv4', internal: false },
+  ]
+  computer.networks = {
+    'Office VPN': at('10.8.0.6', '00:05:9a:3c:7a:00', '255.255.255.255'),
+    'Ethernet 3': at('192.168.56.1', '0a:00:27:00:00:0f'),
+    'VMware Network Adapter VMnet8': at('192.168.80.1', '00:50:56:c0:00:08'),
+    'VirtualBox Host-Only Network': at('192.168.57.1', '0a:00:27:00:00:10'),
+    'vEthernet (WSL)': at('172.20.0.1', '00:15:5d:11:22:33'),
+    WLAN: at('192.168.178.20', '3c:22:fb:11:22:33'),
+  }
+  expect(listOwnAddresses()).toEqual(['192.168.178.20'])
+})
+
 test('other websites, and foreign host names that point here, get nothing', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   const { port } = new URL(url)
@@ -436,6 +472,8 @@ test('a phone finds the certificate that it has accepted, after the computer was
   const { url } = await pair()
   const accepted = await readFingerprint(url)
   for (const there of [['127.0.0.9'], ['127.0.0.9', ADDRESS], [ADDRESS]]) {
+    // macOS takes the name that a network gives to the computer.
+    computer.name = `client-${there.length}.office.example`
     addresses = there
     await run('retry_remote_control_connection', null)
   }

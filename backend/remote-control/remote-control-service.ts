@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomInt } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RemoteControlConnectionStatus, RemoteDevice } from '@shared/contract/mobile.ts'
@@ -36,6 +36,11 @@ const UNUSED_MS = 30 * 24 * 60 * 60_000
 const LOOK_MS = 30_000
 /** How long after the start the server begins, because the desktop window comes first. */
 const FIRST_LOOK_MS = 500
+/**
+ * Returns a port for this computer. The system gives those above 32768 to whatever program connects somewhere, so they may be taken at
+ * the next start. Windows also reserves hundreds of them for its virtual machines, and others each time.
+ */
+const choosePort = () => randomInt(28_100, 30_000)
 const DEVICE = 'remote-device'
 const OWN = 'remote-control'
 /** Records of the certificates, by address. */
@@ -87,7 +92,7 @@ export function createRemoteControlService(
   let lastError: string | null = null
   let isClosed = false
 
-  const webAddress = ({ port }: RemoteServer) => `https://${listAddresses()[0]}:${port}/`
+  const webAddress = ({ place }: RemoteServer) => `https://${listAddresses()[0]}:${place.port}/`
   /** Whether a device may connect and stay. */
   const isExpected = () => listDevices().length > 0 || link?.isOpen === true
   function readStatus(): RemoteControlConnectionStatus {
@@ -115,13 +120,13 @@ export function createRemoteControlService(
   function readCertificate(address: string): Certificate {
     const authority = documents().get<Certificate>(OWN, 'authority') ?? makeAuthority()
     documents().put(OWN, 'authority', authority)
-    const localName = findLocalName()
-    const names = localName ? [address, localName] : [address]
     // Earlier versions had one certificate for all addresses.
     const known = [CERTIFICATE, OWN].map(kind =>
       documents().get<Certificate>(kind, kind === OWN ? 'server' : address),
     )
-    const own = known.find(made => made && isServing(made, names)) ?? makeServerCertificate(names, authority)
+    const names = [address, findLocalName()].filter(name => name !== null)
+    const own =
+      known.find(made => made && isServing(made, address)) ?? makeServerCertificate(names, authority)
     documents().put(CERTIFICATE, address, own)
     return { key: own.key, cert: own.cert + authority.cert }
   }
@@ -137,14 +142,16 @@ export function createRemoteControlService(
       await next.listen()
       return next
     }
-    const known = documents().get<number>(OWN, 'port') ?? 0
+    const known = documents().get<number>(OWN, 'port') ?? choosePort()
     server = await open(known).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE') throw error
+      // Windows has the second code for ports that it has reserved.
+      if (!['EADDRINUSE', 'EACCES'].includes(error.code ?? '')) throw error
       // Another port can't be used, because paired devices know this computer by it.
-      if (listDevices().length) throw new Error(`Port ${known} is in use by another program.`)
-      return open(0)
+      if (listDevices().length)
+        throw new Error(`Port ${known} is in use by another program, or by the system.`)
+      return open(choosePort())
     })
-    documents().put(OWN, 'port', server.port)
+    documents().put(OWN, 'port', server.place.port)
   }
   function stop(): void {
     server?.close()

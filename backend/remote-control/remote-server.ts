@@ -1,5 +1,5 @@
 import { createServer, type Server as SecureServer, type ServerOptions } from 'node:https'
-import { type AddressInfo, createServer as createListener, type Server, type Socket } from 'node:net'
+import { createServer as createListener, type Server, type Socket } from 'node:net'
 import { REMOTE_SOCKET_PATH } from '@shared/remote-control/handshake.ts'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { Certificate } from './certificate.ts'
@@ -22,7 +22,6 @@ const HEAD_MS = 5000
 export interface ServerPlace {
   addresses: readonly string[]
   names: readonly string[]
-  /** Port of the server. 0 for any that is free. */
   port: number
   /** Returns the certificate of an address. Each has its own, which stays the same in whatever other networks the computer is. */
   certify: (address: string) => Certificate
@@ -45,10 +44,9 @@ export class RemoteServer {
   private readonly listeners: Server[] = []
   private readonly open = new Map<string, Set<Socket>>()
   private readonly unknown = new Map<string, Socket>()
-  port = 0
 
   constructor(
-    private readonly place: ServerPlace,
+    readonly place: ServerPlace,
     pageFolder: string,
     door: Doorkeeper,
   ) {
@@ -88,11 +86,10 @@ export class RemoteServer {
     return secure
   }
   private isOwn(host = ''): boolean {
-    return this.place.names.some(name => host === `${name}:${this.port}`)
+    return this.place.names.some(name => host === `${name}:${this.place.port}`)
   }
 
   async listen(): Promise<void> {
-    this.port = this.place.port
     try {
       for (const address of this.place.addresses) await this.listenOn(address)
     } catch (error) {
@@ -107,9 +104,8 @@ export class RemoteServer {
     this.listeners.push(listener)
     await new Promise<void>((resolve, reject) => {
       listener.once('error', reject)
-      listener.listen(this.port, address, resolve)
+      listener.listen(this.place.port, address, resolve)
     })
-    this.port = (listener.address() as AddressInfo).port
   }
   private accept(socket: Socket, secure: SecureServer): void {
     const from = socket.remoteAddress ?? ''

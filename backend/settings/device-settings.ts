@@ -1,11 +1,15 @@
 import { mayDeviceChange, mayDeviceSee } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { expandHome } from '@system/places.ts'
 
 type Settings = Partial<AppSettings>
 
 /** Removes programs and their secrets from the settings, for devices that may not run commands. */
 export function hideFromDevices<T extends Settings>(settings: T): T {
-  const seen = Object.entries(settings).filter(([key]) =>
+  // Devices name the folder in their commands, where "~" has no meaning.
+  const opened = settings.remoteControlBaseDirectory
+  const whole = { ...settings, ...(opened && { remoteControlBaseDirectory: expandHome(opened) }) }
+  const seen = Object.entries(whole).filter(([key]) =>
     mayDeviceSee(key as keyof AppSettings, settings.remoteControlPermissions),
   )
   return Object.fromEntries(seen) as T

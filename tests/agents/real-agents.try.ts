@@ -423,6 +423,24 @@ test.each(AGENTS)('%s reviews a task and runs as an automation step, as a custom
   expect(JSON.stringify(view!.turns.at(-1))).toContain('find_book says hello')
 })
 
+test('Claude Code builds and reviews a small task without asking the person', async () => {
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  onTestFinished(async () => {
+    await backend.invoke('save_settings', { settings })
+  })
+  const choice = {
+    defaultAiProvider: CLAUDE,
+    taskReviewProvider: null,
+    tasks: { generateReviewRecap: false },
+  }
+  await backend.invoke('save_settings', { settings: { ...settings, ...choice } as unknown as AppSettings })
+  const more = { body: 'write facture.md Total', status: 'implementing', parentId: null, attachments: [] }
+  const draft = { title: 'Facture', size: 's', ...more }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const read = async () => (await backend.invoke('get_task', { taskId }))!.task
+  await expect.poll(async () => (await read()).status, { timeout: 60_000 }).toBe('humanReview')
+})
+
 test.each([
   ['try-gemini', 'gemini-2.5-pro'],
   ['try-codex-acp', 'gpt-5.5'],

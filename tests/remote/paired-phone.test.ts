@@ -26,6 +26,8 @@ async function openPhone(link: string): Promise<Page> {
     hasTouch: true,
     isMobile: true,
   })
+  // An iPhone's browser has no idle callbacks.
+  await phone.addInitScript(() => Reflect.deleteProperty(window, 'requestIdleCallback'))
   await phone.goto(link)
   return phone
 }

@@ -17,6 +17,7 @@ import {
   type ShortcutFeatureGating,
 } from '../shortcuts/shortcut-commands.ts'
 import { getKeyboardShortcutProfile, getShortcutFeatureGates } from '../shortcuts/shortcut-environment.ts'
+import type { TaskSettingsSubtab } from '../tasks/fields.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 
 /** A row of a settings page. It is used to search for the row, to link to it, and to mark it if its value was changed. */
@@ -25,7 +26,7 @@ export interface SettingsSearchEntry {
   id: string
   tab: string
   /** The part of the "Tasks" page that contains the row. */
-  subTab?: string
+  subTab?: TaskSettingsSubtab
   section: string | null
   label: string
   description?: string

@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { type TaskSettingsSubtab, taskSettingsSubtabs } from '@/settings/tasks/fields.ts'
+import type { TaskSettingsSubtab } from '@/settings/tasks/fields.ts'
 
 /** The part of the task settings that is shown. It is still the same when the person returns to the page. */
 export const taskSettingsSubtab = ref<TaskSettingsSubtab>('workflow')
@@ -9,8 +9,7 @@ export const taskSettingsProjectId = ref<string | null>(null)
 export function setTaskSettingsFocusTarget(projectId: string | null): void {
   taskSettingsProjectId.value = projectId
 }
-export function showTaskSettings(subtab: string | undefined): void {
+export function showTaskSettings(subtab: TaskSettingsSubtab | undefined): void {
   taskSettingsProjectId.value = null
-  const known = taskSettingsSubtabs.find(({ value }) => value === subtab)
-  if (known) taskSettingsSubtab.value = known.value
+  if (subtab) taskSettingsSubtab.value = subtab
 }

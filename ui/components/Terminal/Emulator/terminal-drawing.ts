@@ -15,8 +15,8 @@ export function canDrawFast(): boolean {
   return (hasGraphics = !!name && !/swiftshader|llvmpipe|software/i.test(name))
 }
 
-// Find this out while the browser is idle, so that the first terminal needn't wait.
-requestIdleCallback(canDrawFast)
+// Find this out while the browser is idle, so that the first terminal needn't wait. Safari, on a phone, doesn't tell when it is.
+window.requestIdleCallback?.(canDrawFast)
 
 interface MeasuringCore {
   _core: { _renderService: { _renderer?: { value?: { _widthCache?: { _flat?: Float32Array } } } } }
