@@ -65,7 +65,8 @@ function isPlain(node: Node): boolean {
 export const VALUES_FILE = 'ORVO_VALUES'
 /** Shell code that reads the file. A command may start another shell, which doesn't inherit these values. */
 const READ_VALUES = `[ -z "\${${VALUES_FILE}-}" ] || . "$${VALUES_FILE}"\n`
-const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+/** Quotes a text for `sh`, on every system. */
+export const quote = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`
 const wordsOf = ({ name, suffix }: Command): Word[] =>
   [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type * as processes from '@system/processes.ts'
@@ -43,32 +43,61 @@ process.on('SIGINT', () => {
 console.log('working')
 setInterval(() => {}, 1000)`
 
+function start(folder: string, args: string[]) {
+  const terminal = new PseudoTerminal({
+    file: 'bash',
+    args,
+    cwd: folder,
+    env: process.env as Record<string, string>,
+    cols: 80,
+    rows: 24,
+    onData: bytes => (seen.printed += bytes.toString()),
+    onExit() {},
+  })
+  const seen = { terminal, printed: '' }
+  return seen
+}
+
 test.runIf(platform === 'linux').each(['', '\x03'])(
   'on Windows a stopped program saves, also after %j, and the question of its batch script needs no answer',
   async typed => {
     const folder = mkdtempSync(join(tmpdir(), 'orvo-windows-'))
     writeFileSync(join(folder, 'save.cjs'), SAVES)
-    let printed = ''
-    const terminal = new PseudoTerminal({
-      file: 'bash',
-      // Like `cmd`, it goes on after Ctrl+C.
-      args: ['-c', `trap : INT; node save.cjs; read -p 'Terminate batch job (Y/N)? '`],
-      cwd: folder,
-      env: process.env as Record<string, string>,
-      cols: 80,
-      rows: 24,
-      onData: bytes => (printed += bytes.toString()),
-      onExit() {},
-    })
-    await expect.poll(() => printed).toContain('working')
+    // Like `cmd`, it goes on after Ctrl+C.
+    const script = `trap : INT; node save.cjs; read -p 'Terminate batch job (Y/N)? '`
+    const seen = start(folder, ['-c', script])
+    await expect.poll(() => seen.printed).toContain('working')
     become('win32')
     onTestFinished(() => {
       become(platform)
       rmSync(folder, { recursive: true })
     })
-    if (typed) terminal.write(typed)
-    await expect.poll(() => printed).toContain(typed && 'saving')
-    await terminal.stop(Infinity)
+    if (typed) seen.terminal.write(typed)
+    await expect.poll(() => seen.printed).toContain(typed && 'saving')
+    await seen.terminal.stop(Infinity)
     expect(existsSync(join(folder, 'saved'))).toBe(true)
+  },
+)
+
+test.runIf(platform === 'linux')(
+  'on Windows a shell closes with what took Ctrl+C for a key, as `wsl` does',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-windows-'))
+    writeFileSync(
+      join(folder, 'powershell'),
+      `#!/bin/sh\n[ "$ORVO_CONSOLE" = "$(cat "\${0%/*}/shell")" ] && exit 3\n`,
+    )
+    chmodSync(join(folder, 'powershell'), 0o755)
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+    const seen = start(folder, ['-c', `trap '' INT; echo working; sleep 600; :`])
+    await expect.poll(() => seen.printed).toContain('working')
+    writeFileSync(join(folder, 'shell'), `${seen.terminal.pid}`)
+    become('win32')
+    onTestFinished(() => {
+      become(platform)
+      vi.unstubAllEnvs()
+      rmSync(folder, { recursive: true })
+    })
+    await seen.terminal.stop(Infinity)
   },
 )

@@ -30,6 +30,7 @@ import {
 } from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
 import { hasStartedAnything } from './process-tree.ts'
+import { takesSingleKeys } from './windows-console.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -277,7 +278,7 @@ export class PseudoTerminal {
     for (const end = performance.now() + SAVE_MS; !this.ended && performance.now() < end;) await waitToLook()
   }
 
-  /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows, which doesn't tell. */
+  /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows (see `takesSingleKeys`). */
   private hasMode(name: string): boolean {
     const { fd } = this.pty
     if (fd === undefined) return false
@@ -366,12 +367,14 @@ export class PseudoTerminal {
    */
   private watchPatience(): () => boolean {
     let nextLook = performance.now() + SAVE_MS
+    let takesKeys = false
     return () => {
       const now = performance.now()
       if (now > this.patientUntil) return true
-      if (this.options.isScript || now < nextLook) return false
+      if (this.options.isScript || now < nextLook) return takesKeys
       nextLook = now + SAVE_MS
-      return this.hasMode('-icanon')
+      if (process.platform === 'win32') void takesSingleKeys(this.pid).then(takes => (takesKeys = takes))
+      return takesKeys || this.hasMode('-icanon')
     }
   }
   /**

@@ -10,7 +10,7 @@
 #
 # What Wine 8 can't tell: symbolic links, access rights, watching below a first folder, two pipes of one name, resizing a
 # terminal, PowerShell, saving at Ctrl+C, starting without a console (its `wscript` knows no `//E:`). Its `cmd` runs `./name`, which
-# the real one doesn't. This git has no `sh`: no hooks, no clone, no push, no shell steps of automations.
+# the real one doesn't. Its `sh` is that of Linux, with the git of Linux, which knows no paths such as `C:\shop`.
 set -eu
 here=$(cd "$(dirname "$0")" && pwd)
 checkout=$(dirname "$(dirname "$here")")
@@ -24,7 +24,7 @@ use_wine() {
   npm_config_registry=$(npm config get registry)
   export npm_config_registry npm_config_update_notifier=false npm_config_audit=false npm_config_fund=false
   export HOME="$lab/home" WINEPREFIX="$lab/prefix" WINEARCH=win64 WINEDEBUG=-all WINEDLLOVERRIDES='mscoree,mshtml=' DISPLAY="${LAB_DISPLAY:-:81}"
-  export WINEPATH='C:\Program Files\nodejs;C:\Program Files\Git\cmd' NODE_OPTIONS="--require=Z:$here/wine-fixes.cjs"
+  export WINEPATH='C:\Program Files\nodejs;C:\Program Files\Git\mingw64\bin' NODE_OPTIONS="--require=Z:$here/wine-fixes.cjs"
   # Node.js for Windows can't write into a pipe of Linux; and what is set here is no business of the application's.
   # The shell of Linux is none here, and Wine's PowerShell does nothing.
   export SHELL=cmd.exe
@@ -53,7 +53,7 @@ make_windows() {
   package "npm@$NPM" "$node/node_modules/npm"
   cp node-package/bin/node.exe "$node/"
   cp "$node"/node_modules/npm/bin/{npm,npm.cmd,npx,npx.cmd} "$node/"
-  build_git "$c/Program Files/Git/cmd"
+  build_git "$c/Program Files/Git"
 }
 
 # Git's own source builds for Windows, without what needs `sh`.
@@ -69,9 +69,13 @@ build_git() {
   make -C git/git-*/ -j"${JOBS:-4}" uname_S=MINGW uname_O= MSYSTEM=MINGW64 "CC=x86_64-w64-mingw32-gcc-win32 -I$lab/git/include" \
     AR=x86_64-w64-mingw32-ar 'RC=x86_64-w64-mingw32-windres -O coff' NO_CURL=1 NO_OPENSSL=1 NO_EXPAT=1 NO_GETTEXT=1 NO_PERL=1 \
     NO_PYTHON=1 NO_TCLTK=1 NO_ICONV=1 USE_LIBPCRE= USE_LIBPCRE2= USE_NED_ALLOCATORS= git.exe >>git.log 2>&1
-  mkdir -p "$1"
+  mkdir -p "$1"/{bin,mingw64/{bin,libexec/git-core,share/git-core/templates/hooks}}
+  cp "$here/sh.bash" "$1/bin/"
+  x86_64-w64-mingw32-gcc-win32 -O1 "-DSCRIPT=\"$1/bin/sh.bash\"" -o "$1/bin/sh.exe" "$here/sh.c" -lws2_32
+  cp "$1/bin/sh.exe" "$1/bin/bash.exe"
+  cp "$1/bin/sh.exe" "$(git --exec-path)/git-submodule" "$1/mingw64/libexec/git-core/"
   cp git/git-*/git.exe "$(find /usr/x86_64-w64-mingw32 -name zlib1.dll | head -1)" \
-    "$(find /usr/lib/gcc/x86_64-w64-mingw32 -name libssp-0.dll | grep win32 | head -1)" "$1/"
+    "$(find /usr/lib/gcc/x86_64-w64-mingw32 -name libssp-0.dll | grep win32 | head -1)" "$1/mingw64/bin/"
   printf '[user]\n\tname = Ada\n\temail = ada@example.org\n[init]\n\tdefaultBranch = main\n' >"$lab/prefix/drive_c/users/$(id -un)/.gitconfig"
 }
 
@@ -92,7 +96,7 @@ copy_checkout() {
   cp app/package-lock.json installed-lock.json
 }
 prepare() {
-  [ -f "prefix/drive_c/Program Files/Git/cmd/git.exe" ] || make_windows
+  [ -f "prefix/drive_c/Program Files/Git/mingw64/bin/git.exe" ] || make_windows
   copy_checkout
 }
 build() {
@@ -129,7 +133,8 @@ case $task in
   build) prepare && build ;;
   unit)
     prepare
-    (use_wine && cd app && wine node node_modules/vitest/vitest.mjs run --project models --project node --project unit --maxWorkers=2 --reporter=verbose --teardownTimeout=3000 "$@" >../unit.log 2>&1) && code=0 || code=$?
+    # Many tests make their files by `bash`, which Git for Windows has, but not in PATH.
+    (use_wine && export WINEPATH="$WINEPATH;C:\\Program Files\\Git\\bin" && cd app && wine node node_modules/vitest/vitest.mjs run --project models --project node --project unit --maxWorkers=2 --reporter=verbose --teardownTimeout=3000 "$@" >../unit.log 2>&1) && code=0 || code=$?
     sed -i 's/\x1b\[[0-9;]*m//g' unit.log
     grep -E '^ +×|^ +→|^ +Tests ' unit.log || cat unit.log
     exit $code ;;

@@ -11,7 +11,7 @@ import {
   rmSync,
   symlinkSync,
 } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { UndoneFiles } from '@shared/ai/session-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -34,18 +34,18 @@ function readWhole(name: string): string {
   if (found.isSymbolicLink()) return `link to ${readlinkSync(path(name))}`
   return (found.mode & 0o100 ? 'can be run: ' : '') + readFileSync(path(name), 'latin1')
 }
+/** Names a file of the project as git does. */
+const nameOf = (file: string) => relative(root, file).replaceAll(sep, '/')
 /** Reads all files of the project, apart from git's own. */
 function readAll(): Record<string, string> {
   const names = readdirSync(root, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile() || entry.isSymbolicLink())
-    .map(entry => relative(root, join(entry.parentPath, entry.name)))
+    .map(entry => nameOf(join(entry.parentPath, entry.name)))
     .filter(name => !/(^|\/)\.git\//.test(name))
   return Object.fromEntries(names.toSorted().map(name => [name, readWhole(name)]))
 }
 const namesOf = (undone: UndoneFiles) =>
-  undone.unclear
-    .map(file => `${relative(root, file.path)}${file.isUnreported ? ' (not reported)' : ''}`)
-    .toSorted()
+  undone.unclear.map(file => `${nameOf(file.path)}${file.isUnreported ? ' (not reported)' : ''}`).toSorted()
 /** Undoes a turn, and restores either all or none of the files about which the person is asked. Returns their names. */
 async function undo(putsBack: boolean, by: TurnFiles = files, turnId = 'turn'): Promise<string[]> {
   const first = await by.revert(turnId)
@@ -316,7 +316,7 @@ test.each(Object.entries(TURNS))(
       name => before[name] !== after[name] && !isIgnored(name),
     )
     const listed = changes!.fileList.flatMap(({ oldPath = [], path }) => [path, oldPath].flat())
-    expect(listed.map(name => relative(root, name)).toSorted()).toEqual(changed.toSorted())
+    expect(listed.map(nameOf).toSorted()).toEqual(changed.toSorted())
 
     expect(await undo(true)).toEqual(asked)
     expect(Object.entries(readAll()).filter(([name]) => !isIgnored(name))).toEqual(Object.entries(before))
@@ -512,7 +512,7 @@ test("a thread doesn't list files that another thread's agent has edited in the 
   edit('3', 'windows', 'first\n')
   edit('4', 'windows', 'first\nsecond\n', other)
   const listed = async (thread: TurnFiles) =>
-    (await thread.summarize('turn'))!.fileList.map(file => relative(root, file.path)).toSorted()
+    (await thread.summarize('turn'))!.fileList.map(file => nameOf(file.path)).toSorted()
   expect([await listed(files), await listed(other)]).toEqual([
     ['a', 'windows'],
     ['packages/other/c', 'windows'],
@@ -680,7 +680,7 @@ test('an undo never deletes a file that git ignored before the turn', async () =
   await files.keepUncommitted()
   edit('1', '.gitignore', 'node_modules\n')
   const changes = await files.summarize('turn')
-  expect(changes!.fileList.map(file => relative(root, file.path))).toEqual(['.gitignore'])
+  expect(changes!.fileList.map(file => nameOf(file.path))).toEqual(['.gitignore'])
   expect(await undo(true)).toEqual([])
   expect(read('ignored')).toBe(OLD)
 })

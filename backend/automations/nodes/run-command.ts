@@ -1,15 +1,24 @@
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { remove } from '@system/files.ts'
 import { findGitShell } from '@system/plain-shell.ts'
 import { quoteWord } from '@system/shells.ts'
-import { assignVariables, type FilledCommand, VALUES_FILE, withOwnVariables } from '../command-values.ts'
+import {
+  assignVariables,
+  type FilledCommand,
+  quote,
+  VALUES_FILE,
+  withOwnVariables,
+} from '../command-values.ts'
 import { describeExit, type NodeContext, folderOf } from '../run-context.ts'
 import type { ShellResult } from '../shell.ts'
 
-/** Linux starts no program with an argument or a variable of 128 KB or more, so longer commands and values are read from files. */
-const MOST_BYTES = 100_000
+/**
+ * Linux starts no program with an argument or a variable of 128 KB or more, and variables of Windows have at most 32,767 letters. So
+ * longer commands and values are read from files.
+ */
+const MOST_BYTES = process.platform === 'win32' ? 30_000 : 100_000
 
 /** Calls `run` with a command that is short enough to be started. */
 async function withShortCommand<T>(
@@ -18,10 +27,11 @@ async function withShortCommand<T>(
 ): Promise<T> {
   const { command, env } = filled
   const size = Buffer.byteLength([command, ...Object.values(env)].join(''))
-  if (size < MOST_BYTES || process.platform === 'win32') return await run(filled)
+  if (size < MOST_BYTES) return await run(filled)
   return await withFiles({ values: assignVariables(env), command }, files => {
-    const read = [files.values, files.command].map(path => `. ${quoteWord(path)}`)
-    return run({ command: read.join('\n'), env: { [VALUES_FILE]: files.values } })
+    // Without a slash, `sh` would look for the file in PATH.
+    const [values, code] = [files.values, files.command].map(path => path.replaceAll(sep, '/'))
+    return run({ command: `. ${quote(values!)}\n. ${quote(code!)}`, env: { [VALUES_FILE]: values! } })
   })
 }
 async function withFiles<T, Name extends string>(
