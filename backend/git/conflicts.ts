@@ -5,6 +5,7 @@ import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from
 import { removeFile } from '@system/files.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import { writeWholeFile } from '../write-whole-file.ts'
+import { addListed, listPaths } from './changes.ts'
 import { isMergedWhole } from './reads/attributes.ts'
 import { MAX_TEXT } from './reads/file-texts.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -204,7 +205,6 @@ export async function resolveConflictFile(
     // The file doesn't exist on the chosen side, so it is deleted.
     else await removeFile(file)
   }
-  // Git would refuse a file outside a sparse checkout. Its option for that, `--sparse`, is missing before version 2.34.
-  await runGit(root, ['-c', 'core.sparseCheckout=false', 'add', '--all', '--', exactPath(path)])
+  await addListed(root, ['add', '--all'], listPaths([path]))
   return (await readWorktree({ cwd: root }))!
 }
