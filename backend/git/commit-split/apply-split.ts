@@ -200,8 +200,7 @@ export async function applySplit({
     const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
     const [next, tree, parent] = made.trim().split(' ')
     if (parent !== head && tree === planned) {
-      // Another commit was made at the same time, and the new one would undo its changes. So the new one is removed from the
-      // branch.
+      // The new commit would undo the changes of a commit that somebody has made at the same time, so it is removed from the branch.
       await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
       await advanceIndex(root, [next!], before)
       throw new GitError('Something else was committed at the same time.')

@@ -353,7 +353,7 @@ export class ForgeAccounts {
     const found = (await this.findCli()).find(known => isMeant(known.account))
     const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
-    // Another person has signed in at the forge's client since it was last asked, so the account has to be chosen again.
+    // The forge's client has another account since it was last asked, so the account for the project has to be chosen again.
     if (found?.account.login && !isMeant(cli.account)) return await this.connect(use, { isChange })
     const login = { token: cli.token }
     return { forge: this.adapter(cli.account, login), account: cli.account, login }
