@@ -1,6 +1,6 @@
 import { spawnSync, type StdioOptions } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { closeSync, constants, openSync, writeSync } from 'node:fs'
+import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
 import {
@@ -200,6 +200,8 @@ export class PseudoTerminal {
     this.ended = true
     if (this.otherEnd !== null) {
       closeSync(this.otherEnd)
+      // Another file may get its number.
+      this.otherEnd = null
       this.pty._socket.destroy()
     }
     // A signal that has reached Orvo at the same time, as at a logout, is handled first.
@@ -300,12 +302,25 @@ export class PseudoTerminal {
     for (const { pid } of inFront) if (!ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /**
+   * Tells if the program hasn't read all that was typed. A Ctrl+C at the end hasn't arrived then: the system drops unread text when it
+   * does, but holds it back behind some thousand letters.
+   */
+  private hasUnreadInput(): boolean {
+    if (this.queued || this.otherEnd === null) return this.queued > 0
+    try {
+      return readSync(this.otherEnd, Buffer.alloc(1)) > 0
+    } catch {
+      return false
+    }
+  }
+  /**
    * Returns the processes that may be saving since Ctrl+C was typed last. None if a program still reads single keys: it has got Ctrl+C
    * as one of them, and waits for the next. One with a menu that ends by this key stops reading keys first.
    */
   private findSaving(): ReadonlySet<number> {
     const { inFrontAtInterrupt } = this
-    return inFrontAtInterrupt?.size && this.hasMode('isig') ? inFrontAtInterrupt : new Set()
+    const hasArrived = inFrontAtInterrupt?.size && this.hasMode('isig') && !this.hasUnreadInput()
+    return hasArrived ? inFrontAtInterrupt : new Set()
   }
   /**
    * Reads the program's own process. Null until it has begun a session for its terminal: before, it belongs to Orvo's session,
