@@ -1,6 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 // `node-pty` chooses its binary by the system when it is loaded, and tests here pretend another system.
@@ -214,6 +223,27 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
     terminal.write('\x03')
     await exit
     expect(isRunning(pid)).toBe(false)
+  },
+)
+
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, what is typed while the last program of a script saves gets into no other file',
+  async system => {
+    become(system)
+    writeFileSync(
+      join(folder, 'worker.cjs'),
+      `for (const signal of ['SIGHUP', 'SIGTERM']) process.on(signal, () => setTimeout(process.exit, 2000))
+      setInterval(() => {}, 1000)
+      console.log('up')`,
+    )
+    const { exit, printed, terminal } = runInTerminal('node worker.cjs & sleep 0.5')
+    await expect.poll(printed).toContain('Waiting for the end of: node worker.cjs')
+    // One of them may get the number that the terminal's own file had.
+    const files = Array.from({ length: 20 }, () => openSync(join(folder, 'records'), 'a'))
+    terminal.write('typed')
+    for (const file of files) closeSync(file)
+    expect(readFileSync(join(folder, 'records'), 'utf8')).toBe('')
+    await exit
   },
 )
 

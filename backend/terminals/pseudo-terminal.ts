@@ -92,7 +92,7 @@ function loadPtys(): typeof import('@lydell/node-pty') {
 interface Pty extends IPty {
   readonly ptsName?: string
   readonly fd?: number
-  readonly _socket: { destroy: () => void }
+  readonly _socket: { readonly destroyed: boolean; destroy: () => void }
   /**
    * Set to true, so that node-pty doesn't close the terminal 200 ms after the program's end. That could lose output that wasn't
    * read yet.
@@ -208,6 +208,13 @@ export class PseudoTerminal {
     setImmediate(() => this.options.onExit(this.code, this.left))
   }
 
+  /**
+   * Tells if the terminal's file is closed. Its number may belong to another file by now, into which typed text would get. macOS closes
+   * it with the script itself, also while programs of the script still save.
+   */
+  private get isClosed(): boolean {
+    return this.ended || this.pty._socket.destroyed
+  }
   /** Writes text to the program. Returns false if the queue is full, because the program hasn't read its input for long. */
   write(data: string): boolean {
     const bytes = encodeInput(data)
@@ -221,7 +228,7 @@ export class PseudoTerminal {
   }
   private writeNext(): void {
     this.writing = false
-    for (let bytes = this.queue[0]; bytes && !this.ended; bytes = this.queue[0])
+    for (let bytes = this.queue[0]; bytes && !this.isClosed; bytes = this.queue[0])
       try {
         this.shiftQueue(this.writeNow(bytes))
       } catch (error) {
@@ -251,7 +258,7 @@ export class PseudoTerminal {
 
   resize(cols: number, rows: number): void {
     try {
-      if (!this.ended) this.pty.resize(cols, rows)
+      if (!this.isClosed) this.pty.resize(cols, rows)
     } catch {
       // The program has just ended.
     }
@@ -283,7 +290,7 @@ export class PseudoTerminal {
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows (see `takesSingleKeys`). */
   private hasMode(name: string): boolean {
     const { fd } = this.pty
-    if (fd === undefined) return false
+    if (fd === undefined || this.isClosed) return false
     // Not passed on as input, because Node.js makes such a file blocking, also for Orvo itself. Typed text that a program doesn't read
     // would then stop the whole backend.
     const stdio: StdioOptions = ['ignore', 'pipe', 'ignore', fd]
