@@ -278,9 +278,11 @@ export class PseudoTerminal {
   private async endOnWindows(): Promise<void> {
     const isLate = this.watchPatience()
     const { isScript, verbatim } = this.options
-    // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
+    // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save, also when another shell
+    // has started it for the script.
     const isByCommandInterpreter = !isScript || verbatim
-    const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
+    const isAtWork = () =>
+      hasStartedAnything(this.pid, 'cmd') || (!isByCommandInterpreter && isRunning(this.pid))
     if (isAtWork() && !this.inFrontAtInterrupt) this.write(CTRL_C)
     while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
