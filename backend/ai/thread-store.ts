@@ -51,6 +51,8 @@ export interface ThreadDetails {
   lastTurnCompletedAtMs: number | null
   /** The account with which the agent's conversation began. No other account can load it. */
   account?: string
+  /** The agent, model, effort and speed that the last step of a task or automation has asked for, as JSON. */
+  chosenByWork?: string
   goalOperationId?: string
   /** The last turn after which the goal's status was set, such as completed or blocked. */
   goalTurnId?: string

@@ -186,12 +186,14 @@ export class WorkThreads implements AgentWork {
     thread.record.details.systemPrompt = choice.systemPrompt ?? null
     const isFirst = !thread.record.view.turns.length
     const { agentId: provider, model, effort, speed } = choice
+    const chosen = JSON.stringify([provider, model, effort, speed])
+    // The task's settings may name another agent or model since the thread's last step, for example after a used-up subscription.
+    // While they name the same, the thread keeps what the person has chosen in the thread itself.
+    const isChosenAnew = thread.record.details.chosenByWork !== chosen
+    thread.record.details.chosenByWork = chosen
     await thread.changeSettings({
-      // The person may have chosen another agent or model since the thread's last step, for example after a used-up subscription.
-      ...(provider !== thread.record.view.provider && { provider }),
-      model,
-      effort,
-      speed,
+      ...(isChosenAnew && { model, effort, speed }),
+      ...(isChosenAnew && provider !== thread.record.view.provider && { provider }),
       // If a thread has done other work before, a question that needs no rights doesn't change its mode.
       ...((isFirst || !work.readOnly) && { mode, permissionMode }),
     })

@@ -10,7 +10,7 @@ import { requireStill } from './current-branch.ts'
 import { onceUnlocked } from './own-index.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, unresolvedError } from './git-error.ts'
-import { runGit } from './run-git.ts'
+import { type GitOptions, runGit } from './run-git.ts'
 import { describeChangedInside, describeLeftBehind, findLeftSubmodules, isLeftOut } from './submodules.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { isStillAs, readGitStatus, readWorktree, stagedKeyOf } from './worktrees/worktree-changes.ts'
@@ -36,6 +36,17 @@ export const LISTED = ['--pathspec-from-file=-', '--pathspec-file-nul']
 export const listPaths = (paths: readonly string[]) => ({
   input: paths.map(path => exactPath(path)).join('\0'),
 })
+/**
+ * Runs a `git add` that reads paths from its input, and takes files outside of a sparse checkout, too. Git before 2.34 does that by
+ * itself, and refuses the option for it.
+ */
+export async function addListed(root: string, add: readonly string[], options: GitOptions): Promise<void> {
+  const run = (...more: string[]) => runGit(root, [...add, ...more, ...LISTED], options)
+  await run('--sparse').catch((error: GitError) => {
+    if (error.reason !== 'tooOld') throw error
+    return run()
+  })
+}
 
 const isIn = (path: string, place: string | null) =>
   place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)

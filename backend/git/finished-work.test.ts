@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { delimiter, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   branchFromFolder,
   branchFromWorktree,
@@ -25,7 +25,10 @@ beforeEach(async () => {
   writeFileSync(join(tree, 'file'), 'b\n')
   writeFileSync(join(tree, 'new'), 'n\n')
 })
-afterEach(() => repo.remove())
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await repo.remove()
+})
 
 const work = (beganOn: string | null = null, mode: 'merge' | 'uncommittedChanges' = 'merge') =>
   readTaskWork({ projectCwd: cwd, worktreePath: tree, beganOn, mode, paths: [] })
@@ -156,6 +159,16 @@ test("agents' new files are committed also where the person has git hide new fil
   repo.write('made', 'm\n')
   await branchFromFolder({ projectCwd: cwd, paths: [join(cwd, 'made')], stays: false, ...branch })
   expect(repo.git('ls-tree', '-r', '--name-only', branch.branch)).toBe('file\nmade\nnew\nother\n')
+})
+
+test.runIf(process.platform !== 'win32')("agents' files are committed by git before 2.34, too", async () => {
+  const path = process.env.PATH!
+  const old = `#!/bin/sh\ncase "$*" in *--sparse*) exit 129; esac\nPATH='${path}' exec git "$@"\n`
+  writeFileSync(join(repo.folder, 'git'), old, { mode: 0o755 })
+  vi.stubEnv('PATH', `${repo.folder}${delimiter}${path}`)
+  await migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode: 'uncommittedChanges', message: '' })
+  await commitFiles({ cwd, paths: [join(cwd, 'file'), join(cwd, 'new')], message: 'Fix it' })
+  expect([status(), repo.git('show', 'HEAD:file', 'HEAD:new')]).toEqual(['', 'b\nn\n'])
 })
 
 test("a repository that was cloned into the project folder doesn't hold up the agents' files", async () => {

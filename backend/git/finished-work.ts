@@ -11,7 +11,7 @@ import { removeFile } from '@system/files.ts'
 import { runAlone } from './alone.ts'
 import { findBranchCheckout } from './branch-holders.ts'
 import { findFreeBranch } from './branch-names.ts'
-import { commitChanges, LISTED, listPaths, stageAll } from './changes.ts'
+import { addListed, commitChanges, LISTED, listPaths, stageAll } from './changes.ts'
 import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
@@ -20,14 +20,7 @@ import { listOthers } from './overwrites.ts'
 import { type OwnObjects, withOwnIndex, withOwnObjects } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
-import {
-  exactPath,
-  findCommit,
-  type Repository,
-  requireCommit,
-  requireRepository,
-  writeTree,
-} from './repository.ts'
+import { findCommit, type Repository, requireCommit, requireRepository, writeTree } from './repository.ts'
 import { GitError } from './git-error.ts'
 import { runGit, runGitBytes } from './run-git.ts'
 import { listCommittable } from './submodules.ts'
@@ -166,8 +159,7 @@ async function findLeftSince(
   const onto = await withOwnIndex(gitDir, async index => {
     const env = { ...index, ...objects }
     await runGit(root, ['read-tree', target], { env })
-    if (own.length)
-      await runGit(root, ['add', '--all', '--force', '--sparse', ...LISTED], { env, ...listPaths(own) })
+    if (own.length) await addListed(root, ['add', '--all', '--force'], { env, ...listPaths(own) })
     return await writeTree(root, env)
   })
   const changed = new Set(await list(base, onto))
@@ -374,8 +366,7 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
   const hidden = await listHidden(root, request.paths)
   const commit = async () => {
-    if (hidden.length)
-      await runGit(root, ['add', '--intent-to-add', '--sparse', ...LISTED], listPaths(hidden))
+    if (hidden.length) await addListed(root, ['add', '--intent-to-add'], listPaths(hidden))
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   }
   // The branch has earlier work of the same task.
@@ -414,19 +405,18 @@ export async function commitFiles(
   const { root } = await requireRepository(request.cwd)
   const { own: paths } = await findFolderChanges(root, request.paths)
   if (!paths.length) throw new GitError("None of the agents' changes are left to commit.")
-  const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
-  const list = { input: paths.map(path => exactPath(path)).join('\0') }
-  await runGit(root, ['add', '--all', '--sparse', ...listed], list)
+  const list = listPaths(paths)
+  await addListed(root, ['add', '--all'], list)
   const message = join(tmpdir(), `orvo-message-${randomUUID()}`)
   await writeFile(message, request.message)
   try {
     const options = { ...list, env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
-    await runGit(root, ['commit', '--quiet', `--file=${message}`, '--only', ...listed], options)
+    await runGit(root, ['commit', '--quiet', `--file=${message}`, '--only', ...LISTED], options)
   } finally {
     await removeFile(message)
   }
   // Git leaves the former text of files staged that a hook has formatted. The next commit would bring that text back.
-  await runGit(root, ['reset', '--quiet', ...listed], list)
+  await runGit(root, ['reset', '--quiet', ...LISTED], list)
   const sha = await requireCommit(root, 'HEAD')
   return { files: paths.length, sha, branch: (await currentBranch(root)) ?? '' }
 }

@@ -40,13 +40,15 @@ function readState(cwd: string): string | null {
 }
 
 async function askGit(cwd: string): Promise<Repository> {
-  const places = ['--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
   // `--show-toplevel` is only there to make git fail in a bare repository. Its answer isn't used, because on Windows it has the address
   // of a network drive, and not the letter by which the person has opened the project. `--show-cdup` is the way up from `cwd`.
-  const answer = await runGit(cwd, ['rev-parse', '--show-toplevel', '--show-cdup', ...places])
-  const [, way = '', ...named] = answer.split(/\r?\n/)
+  const answer = await runGit(cwd, ['rev-parse', '--show-toplevel', '--show-cdup', '--absolute-git-dir'])
+  const [, way = '', named] = answer.split(/\r?\n/)
   const root = toRealPath(resolve(toRealPath(cwd), way))
-  const [gitDir = root, commonDir = gitDir] = named.filter(Boolean).map(path => toRealPath(path))
+  const gitDir = named ? toRealPath(named) : root
+  // Git can name this folder, too, but before version 2.31 only by its way from `cwd`.
+  const shared = existsSync(join(gitDir, 'commondir')) ? followFile(gitDir, 'commondir') : null
+  const commonDir = shared ? toRealPath(shared) : gitDir
   // Later commands start in `root`, where git would find no repository.
   if (!existsSync(join(root, '.git')))
     throw new GitError(

@@ -192,12 +192,15 @@ test.runIf(process.platform !== 'win32')('an older git works, and an error names
   const path = process.env.PATH!
   repo.write(
     'bin/git',
-    `#!/bin/sh\ncase "$*" in *worktree*-z | *merge-tree*) exit 129; esac\nPATH='${path}' exec git "$@"\n`,
+    `#!/bin/sh\ncase "$*" in *worktree*-z | *merge-tree* | *--path-format*) exit 129; esac\nPATH='${path}' exec git "$@"\n`,
   )
   chmodSync(join(repo.cwd, 'bin/git'), 0o755)
   vi.stubEnv('PATH', `${join(repo.cwd, 'bin')}${delimiter}${path}`)
   const graph = await readCommitGraph({ cwd: repo.cwd, mode: 'auto', branchRefs: [], limit: 5 })
   expect(graph.rows).toHaveLength(1)
+  const worktree = join(repo.folder, 'tree')
+  repo.git('worktree', 'add', '-q', worktree)
+  expect((await locateRepository(worktree)).commonDir).toBe(join(repo.cwd, '.git'))
   await expect(runGit(repo.cwd, ['merge-tree', '--write-tree', 'HEAD', 'HEAD'])).rejects.toThrow('newer Git')
 })
 

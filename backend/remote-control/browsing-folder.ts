@@ -5,7 +5,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import type { Documents } from '../storage/documents.ts'
 
 interface Chosen {
-  /** The setting's text. */
+  /** Path in the setting, with the home folder in place of "~". */
   given: string
   real: string
 }
@@ -15,11 +15,10 @@ interface Chosen {
  * command after each change of the setting, and then kept: a device could check out a branch in which the folder is a link.
  */
 export function readBrowsingFolder(documents: Documents): string | null {
-  const given = readSettings(documents).remoteControlBaseDirectory ?? ''
+  const given = expandHome(readSettings(documents).remoteControlBaseDirectory ?? '')
   const known = documents.get<Chosen>('remote-control', 'browsing')
   if (known?.given === given) return known.real || null
-  const path = expandHome(given)
-  const real = isAbsolute(path) ? toRealPath(path) : ''
+  const real = isAbsolute(given) ? toRealPath(given) : ''
   documents.put('remote-control', 'browsing', { given, real } satisfies Chosen)
   return real || null
 }

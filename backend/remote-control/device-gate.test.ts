@@ -440,6 +440,8 @@ test('a device can browse a folder that the person has written with "~"', async 
   const { documents } = backend.database
   const stored = documents.get<object>('settings', 'app')
   documents.put('settings', 'app', { ...stored, remoteControlBaseDirectory: '~/private' })
+  // Earlier versions didn't understand "~", and stored that no folder is open.
+  documents.put('remote-control', 'browsing', { given: '~/private', real: '' })
   const { remoteControlBaseDirectory: opened } = (await settings.get_settings(null, phone)) as {
     remoteControlBaseDirectory: string
   }

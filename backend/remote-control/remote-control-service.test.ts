@@ -345,7 +345,7 @@ test('if Windows has reserved the port, a phone is paired by one that Windows ne
   expect(Number(new URL(url).port)).toBeLessThan(32_768)
 })
 
-test('the first address is one that a phone can reach, and none of a virtual machine or VPN', () => {
+test('the first address is one of the home network, and a phone can also connect through a VPN', () => {
   const at = (address: string, mac: string, netmask = '255.255.255.0') => [
     { address, mac, netmask, family: 'IPv4', internal: false },
   ]
@@ -357,7 +357,7 @@ test('the first address is one that a phone can reach, and none of a virtual mac
     'vEthernet (WSL)': at('172.20.0.1', '00:15:5d:11:22:33'),
     WLAN: at('192.168.178.20', '3c:22:fb:11:22:33'),
   }
-  expect(listOwnAddresses()).toEqual(['192.168.178.20'])
+  expect(listOwnAddresses()).toEqual(['192.168.178.20', '10.8.0.6'])
 })
 
 test('other websites, and foreign host names that point here, get nothing', async () => {

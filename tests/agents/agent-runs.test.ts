@@ -419,26 +419,31 @@ test('a custom agent reviews tasks, and can report its result although all other
   expect([view?.agent?.handle, view?.model]).toEqual(['reviewer', 'large'])
 })
 
-test('the thread of a small task goes on with the agent that the person chooses after the first one has failed', async () => {
-  const choose = async (defaultAiProvider: string) => {
-    const settings = (await backend.invoke('get_settings', null)) as AppSettings
-    await backend.invoke('save_settings', { settings: { ...settings, defaultAiProvider } })
-  }
-  await choose('lame')
-  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
-  const more = { body: '', status: 'implementing', size: 's', parentId: null, attachments: [] }
-  const { id: taskId } = await backend.invoke('create_task', {
-    projectId,
-    draft: { title: 'Notas', ...more },
-  })
-  const read = async () => (await backend.invoke('get_task', { taskId }))!.task
-  await expect.poll(async () => (await read()).workflow.state).toBe('error')
-  await choose('scripted')
-  await backend.invoke('retry_task_step', { taskId })
-  await expect.poll(async () => (await read()).status).toBe('humanReview')
-  const { implementation, review } = (await read()).workflow.threads
-  expect(new Set([...implementation, ...review]).size).toBe(1)
-})
+test.each(['settings', 'thread'])(
+  'the thread of a small task goes on with the agent that the person chooses in the %s after the first one has failed',
+  async place => {
+    const choose = async (defaultAiProvider: string) => {
+      const settings = (await backend.invoke('get_settings', null)) as AppSettings
+      await backend.invoke('save_settings', { settings: { ...settings, defaultAiProvider } })
+    }
+    await choose('lame')
+    const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+    const more = { body: '', status: 'implementing', size: 's', parentId: null, attachments: [] }
+    const { id: taskId } = await backend.invoke('create_task', {
+      projectId,
+      draft: { title: 'Notas', ...more },
+    })
+    const read = async () => (await backend.invoke('get_task', { taskId }))!.task
+    await expect.poll(async () => (await read()).workflow.state).toBe('error')
+    const threadId = (await read()).workflow.threads.implementation[0]!
+    if (place === 'settings') await choose('scripted')
+    else await backend.invoke('update_ai_session_settings', { threadId, update: { provider: 'scripted' } })
+    await backend.invoke('retry_task_step', { taskId })
+    await expect.poll(async () => (await read()).status).toBe('humanReview')
+    const { implementation, review } = (await read()).workflow.threads
+    expect(new Set([...implementation, ...review])).toEqual(new Set([threadId]))
+  },
+)
 
 test('a sub-agent has its own transcript with what it was asked and changed, and its report is a message', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })

@@ -1,4 +1,4 @@
-import { LISTED } from '../changes.ts'
+import { addListed } from '../changes.ts'
 import { type OwnObjects, withOwnIndex } from '../own-index.ts'
 import { NOBODY, READS_FILES } from '../write-stashes.ts'
 import { exactPath, requireCommit, requireRepository, writeTree } from '../repository.ts'
@@ -24,8 +24,8 @@ export async function captureState(
   const which = hidesNew ? '--update' : '--all'
   return await withOwnIndex(gitDir, async index => {
     const env = { ...NOBODY, ...index, ...objects }
-    const add = [...fast, 'add', which, '--sparse', ...LISTED]
-    await runGit(root, add, { ...READS_FILES, input: [':/', ...leftOut].join('\0'), env })
+    const input = [':/', ...leftOut].join('\0')
+    await addListed(root, [...fast, 'add', which], { ...READS_FILES, input, env })
     const tree = await writeTree(root, env)
     // Git also lists a submodule in which files have changed, though it can't commit these from outside.
     if (tree === (await runGit(root, ['rev-parse', `${head}^{tree}`])).trim()) return head
