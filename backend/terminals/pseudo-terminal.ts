@@ -200,7 +200,7 @@ export class PseudoTerminal {
     this.ended = true
     if (this.otherEnd !== null) {
       closeSync(this.otherEnd)
-      // Another file may get its number.
+      // The number may be given to another file.
       this.otherEnd = null
       this.pty._socket.destroy()
     }
