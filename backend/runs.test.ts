@@ -1,8 +1,19 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 // `node-pty` chooses its binary by the system when it is loaded, and tests here pretend another system.
 import '@lydell/node-pty'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -124,19 +135,29 @@ function become(system: 'linux' | 'darwin'): void {
   onTestFinished(() => void vi.restoreAllMocks())
 }
 test.runIf(process.platform === 'linux')(
-  'on macOS, a script in a process group of its own is found and ended after Orvo was killed',
+  'on macOS, a script in a process group of its own ends after Orvo was killed, but no application that it has opened',
   async () => {
     const { env, value } = createRunMark('script')
-    const server = `"${process.execPath}" -e 'setInterval(() => {}, 1000)' >/dev/null`
-    const shell = spawn('bash', ['-c', `set -m; ORVO_RUN=$ORVO_RUN.$$ ${server} & echo $!`], {
-      env: { ...process.env, ...env },
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
+    const application = join(folder, 'My Browser.app/Contents/MacOS/My Browser')
+    mkdirSync(dirname(application), { recursive: true })
+    symlinkSync(process.execPath, application)
+    const start = (program: string) =>
+      `ORVO_RUN=$ORVO_RUN.$$ "${program}" -e 'setInterval(() => {}, 1000)' >/dev/null & ids="$ids $!"`
+    const shell = spawn(
+      'bash',
+      ['-c', `set -m; ${start(process.execPath)}; ${start(application)}; echo $ids`],
+      {
+        env: { ...process.env, ...env },
+        stdio: ['ignore', 'pipe', 'ignore'],
+      },
+    )
     const [printed] = await once(shell.stdout, 'data')
+    const ids = `${printed}`.split(' ').map(Number)
+    onTestFinished(() => void process.kill(ids[1]!))
     become('darwin')
-    expect(isRunning(Number(printed))).toBe(true)
+    expect(ids.map(isRunning)).toEqual([true, true])
     await endLostScripts([value])
-    expect(isRunning(Number(printed))).toBe(false)
+    expect(ids.map(isRunning)).toEqual([false, true])
   },
 )
 
@@ -214,6 +235,27 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
     terminal.write('\x03')
     await exit
     expect(isRunning(pid)).toBe(false)
+  },
+)
+
+test.runIf(process.platform === 'linux').each(['linux', 'darwin'] as const)(
+  'on %s, what is typed while the last program of a script saves gets into no other file',
+  async system => {
+    become(system)
+    writeFileSync(
+      join(folder, 'worker.cjs'),
+      `for (const signal of ['SIGHUP', 'SIGTERM']) process.on(signal, () => setTimeout(process.exit, 2000))
+      setInterval(() => {}, 1000)
+      console.log('up')`,
+    )
+    const { exit, printed, terminal } = runInTerminal('node worker.cjs & sleep 0.5')
+    await expect.poll(printed).toContain('Waiting for the end of: node worker.cjs')
+    // The number of the terminal's own file may be given to one of these.
+    const files = Array.from({ length: 20 }, () => openSync(join(folder, 'records'), 'a'))
+    terminal.write('typed')
+    for (const file of files) closeSync(file)
+    expect(readFileSync(join(folder, 'records'), 'utf8')).toBe('')
+    await exit
   },
 )
 

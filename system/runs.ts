@@ -67,7 +67,13 @@ export const beginTerminalRun = (start: ProgramStart): ProgramStart =>
 const OPENER = 'xdg-open'
 /** Matches libraries that programs with windows load. */
 const DRAWS = /\/lib(X11|xcb|wayland-client)\.so/
+/**
+ * Matches the command of an application on macOS. `open` passes on the environment with the mark, and no session of its own tells the
+ * application from a script's program. Frameworks contain applications without a window, such as Python.
+ */
+const IS_APPLICATION = /^(?:(?!\.framework\/)[^])*\.app\/Contents\/MacOS\//
 function canDraw(pid: number): boolean {
+  if (process.platform === 'darwin') return IS_APPLICATION.test(readArguments(pid))
   try {
     return DRAWS.test(readFileSync(`/proc/${pid}/maps`, 'latin1'))
   } catch {

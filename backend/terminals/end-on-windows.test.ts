@@ -58,13 +58,21 @@ function start(folder: string, args: string[]) {
   return seen
 }
 
-test.runIf(platform === 'linux').each(['', '\x03'])(
-  'on Windows a stopped program saves, also after %j, and the question of its batch script needs no answer',
-  async typed => {
+/** Like `cmd`, it goes on after Ctrl+C. */
+const BATCH = `trap : INT; node save.cjs; read -p 'Terminate batch job (Y/N)? '`
+
+test.runIf(platform === 'linux').each([
+  ['', BATCH],
+  ['\x03', BATCH],
+  // A batch script that was started in PowerShell has a `cmd` of its own.
+  ['', 'trap : INT; ./cmd; :'],
+  ['\x03', 'trap : INT; ./cmd; :'],
+])(
+  'on Windows a stopped program saves, also after %j, and the question of its batch script needs no answer (%s)',
+  async (typed, script) => {
     const folder = mkdtempSync(join(tmpdir(), 'orvo-windows-'))
     writeFileSync(join(folder, 'save.cjs'), SAVES)
-    // Like `cmd`, it goes on after Ctrl+C.
-    const script = `trap : INT; node save.cjs; read -p 'Terminate batch job (Y/N)? '`
+    writeFileSync(join(folder, 'cmd'), `#!/bin/bash\n${BATCH}`, { mode: 0o755 })
     const seen = start(folder, ['-c', script])
     await expect.poll(() => seen.printed).toContain('working')
     become('win32')

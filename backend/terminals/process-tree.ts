@@ -1,11 +1,16 @@
 import { findOpenPlace, listDescendants, listProcesses, readProcess } from '@system/processes.ts'
 
-/** Tells if a shell has started anything that still runs. True if the system doesn't tell, so that nothing is ended unasked. */
-export function hasStartedAnything(shell: number): boolean {
+/**
+ * Tells if a shell has started anything that still runs, apart from programs called `besides`. True if the system doesn't tell, so that
+ * nothing is ended unasked.
+ */
+export function hasStartedAnything(shell: number, besides?: string): boolean {
   try {
     const own = readProcess(shell)?.name
     // The `bash.exe` in Git's folder `bin` only starts the real one, and waits for it.
-    return listDescendants(shell).some(({ name }) => process.platform !== 'win32' || name !== own)
+    return listDescendants(shell).some(
+      ({ name }) => name !== besides && (process.platform !== 'win32' || name !== own),
+    )
   } catch (error) {
     console.error('[terminals]', error)
     return true

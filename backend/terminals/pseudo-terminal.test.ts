@@ -109,6 +109,21 @@ test('text that a program does not read blocks nothing, also after Ctrl+C', asyn
   rmSync(folder, { recursive: true })
 })
 
+test.each([true, false])(
+  '"Stop" ends a program that a long paste kept from Ctrl+C (script: %j)',
+  async isScript => {
+    const { terminal, output, exit } = run(
+      isScript ? 'echo up; sleep 60' : 'set -m; (echo up; sleep 60); exit',
+      isScript,
+    )
+    await expect.poll(output).toContain('up')
+    terminal.write('a pasted line\n'.repeat(1000))
+    terminal.write('\x03')
+    void terminal.stop(Infinity)
+    await exit
+  },
+)
+
 test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody could continue it', async () => {
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.stdin.once('data', typed => process.exit(typed.length)); console.log('up')"`,

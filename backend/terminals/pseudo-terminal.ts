@@ -1,6 +1,6 @@
 import { spawnSync, type StdioOptions } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { closeSync, constants, openSync, writeSync } from 'node:fs'
+import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
 import {
@@ -92,7 +92,7 @@ function loadPtys(): typeof import('@lydell/node-pty') {
 interface Pty extends IPty {
   readonly ptsName?: string
   readonly fd?: number
-  readonly _socket: { destroy: () => void }
+  readonly _socket: { readonly destroyed: boolean; destroy: () => void }
   /**
    * Set to true, so that node-pty doesn't close the terminal 200 ms after the program's end. That could lose output that wasn't
    * read yet.
@@ -200,12 +200,21 @@ export class PseudoTerminal {
     this.ended = true
     if (this.otherEnd !== null) {
       closeSync(this.otherEnd)
+      // The number may be given to another file.
+      this.otherEnd = null
       this.pty._socket.destroy()
     }
     // A signal that has reached Orvo at the same time, as at a logout, is handled first.
     setImmediate(() => this.options.onExit(this.code, this.left))
   }
 
+  /**
+   * Tells if the terminal's file is closed. Its number may belong to another file by now, into which typed text would get. macOS closes
+   * it with the script itself, also while programs of the script still save.
+   */
+  private get isClosed(): boolean {
+    return this.ended || this.pty._socket.destroyed
+  }
   /** Writes text to the program. Returns false if the queue is full, because the program hasn't read its input for long. */
   write(data: string): boolean {
     const bytes = encodeInput(data)
@@ -219,7 +228,7 @@ export class PseudoTerminal {
   }
   private writeNext(): void {
     this.writing = false
-    for (let bytes = this.queue[0]; bytes && !this.ended; bytes = this.queue[0])
+    for (let bytes = this.queue[0]; bytes && !this.isClosed; bytes = this.queue[0])
       try {
         this.shiftQueue(this.writeNow(bytes))
       } catch (error) {
@@ -249,7 +258,7 @@ export class PseudoTerminal {
 
   resize(cols: number, rows: number): void {
     try {
-      if (!this.ended) this.pty.resize(cols, rows)
+      if (!this.isClosed) this.pty.resize(cols, rows)
     } catch {
       // The program has just ended.
     }
@@ -269,9 +278,11 @@ export class PseudoTerminal {
   private async endOnWindows(): Promise<void> {
     const isLate = this.watchPatience()
     const { isScript, verbatim } = this.options
-    // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save.
+    // After Ctrl+C, `cmd` asks if it shall end its batch script, and waits for an answer. It has nothing to save, also when another shell
+    // has started it for the script.
     const isByCommandInterpreter = !isScript || verbatim
-    const isAtWork = () => hasStartedAnything(this.pid) || (!isByCommandInterpreter && isRunning(this.pid))
+    const isAtWork = () =>
+      hasStartedAnything(this.pid, 'cmd') || (!isByCommandInterpreter && isRunning(this.pid))
     if (isAtWork() && !this.inFrontAtInterrupt) this.write(CTRL_C)
     while (isAtWork() && !isLate()) await waitToLook()
     if (!this.ended) this.pty.kill()
@@ -281,7 +292,7 @@ export class PseudoTerminal {
   /** Tells if the terminal is in a mode, by the name that `stty` has for it. Always false on Windows (see `takesSingleKeys`). */
   private hasMode(name: string): boolean {
     const { fd } = this.pty
-    if (fd === undefined) return false
+    if (fd === undefined || this.isClosed) return false
     // Not passed on as input, because Node.js makes such a file blocking, also for Orvo itself. Typed text that a program doesn't read
     // would then stop the whole backend.
     const stdio: StdioOptions = ['ignore', 'pipe', 'ignore', fd]
@@ -300,12 +311,25 @@ export class PseudoTerminal {
     for (const { pid } of inFront) if (!ignoresInterrupt(pid)) this.interrupted.add(pid)
   }
   /**
+   * Tells if the program hasn't read all that was typed. A Ctrl+C at the end hasn't arrived then: the system drops unread text when it
+   * does, but holds it back behind some thousand letters.
+   */
+  private hasUnreadInput(): boolean {
+    if (this.queued || this.otherEnd === null) return this.queued > 0
+    try {
+      return readSync(this.otherEnd, Buffer.alloc(1)) > 0
+    } catch {
+      return false
+    }
+  }
+  /**
    * Returns the processes that may be saving since Ctrl+C was typed last. None if a program still reads single keys: it has got Ctrl+C
    * as one of them, and waits for the next. One with a menu that ends by this key stops reading keys first.
    */
   private findSaving(): ReadonlySet<number> {
     const { inFrontAtInterrupt } = this
-    return inFrontAtInterrupt?.size && this.hasMode('isig') ? inFrontAtInterrupt : new Set()
+    const hasArrived = inFrontAtInterrupt?.size && this.hasMode('isig') && !this.hasUnreadInput()
+    return hasArrived ? inFrontAtInterrupt : new Set()
   }
   /**
    * Reads the program's own process. Null until it has begun a session for its terminal: before, it belongs to Orvo's session,
