@@ -179,6 +179,11 @@ test('a push tells what its remote lacked, and a fetch names unpublished branche
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, branches: [gone], recentCommits: [] }
   await fetch('id:/pub')
   expect(toasts.value.at(-1)!.title).toBe('Not at the remote')
+  // A colleague has pushed the branch again, so "Pull and push" still has to do both.
+  snapshot = { summary: { ...summary, ahead: 1 }, recentCommits: commits('b') }
+  backend.answers.sync_git_repository = () => ({ ...snapshot, pushed: 1 })
+  await sync('id:/pub')
+  expect(toasts.value.at(-1)!.description).toBe('pushed 1 commit')
 
   const ofPull = { ...summary, upstream: null, ahead: 0, pullRequestPush: 'fork' }
   snapshot = { summary: ofPull, recentCommits: commits('b') }

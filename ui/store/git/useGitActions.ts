@@ -481,12 +481,16 @@ export function useGitActions(): GitActions {
             : null,
       }),
     push,
-    sync(projectId, how = {}) {
+    async sync(projectId, how = {}) {
       const checkout = checkoutOf(projectId, how)
-      const summary = summaryOf(checkout)
-      // A sync doesn't push a branch that was never published. A fetch reports that, and offers to publish the branch.
-      if (summary?.branch && summary.upstream === null) return actions.fetch(projectId, how)
-      return runRemote(checkout, SYNC, {
+      const lacksUpstream = () => !!summaryOf(checkout)?.branch && summaryOf(checkout)?.upstream === null
+      // A sync doesn't push a branch that the remote lacks. A fetch reports that, and offers to publish the branch. It may also find that
+      // a colleague has pushed the branch again.
+      if (lacksUpstream()) {
+        const isFetched = await actions.fetch(projectId, how)
+        if (lacksUpstream()) return isFetched
+      }
+      return await runRemote(checkout, SYNC, {
         ...how,
         nothing: {
           title: 'Already in sync',
