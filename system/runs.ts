@@ -194,14 +194,13 @@ function readScript({ name, pid }: Process): { program: string; script: string }
 const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\s[\w\t ]*\b(?:SIG)?INT\b/i
 /**
  * Tells if a process is a bash that has to get SIGTERM in place of Ctrl+C. If the program that it waits for saves at Ctrl+C and ends
- * well, bash alone among the shells continues with its next command. If it traps Ctrl+C or ignores SIGTERM, it gets Ctrl+C all the same,
- * because SIGTERM would skip that trap or do nothing.
+ * well, bash alone among the shells continues with its next command. One that traps Ctrl+C gets it, because SIGTERM would skip that
+ * trap.
  */
 function continuesAfterInterrupt(one: Process): boolean {
   const { program, script } = readScript(one)
   // On some systems `sh` is bash.
-  const isBash = /(?:^|\/)-?(?:ba)?sh$/.test(program)
-  return isBash && !TRAPS_INTERRUPT.test(script) && !ignoresSignal(one.pid, 'SIGTERM')
+  return /(?:^|\/)-?(?:ba)?sh$/.test(program) && !TRAPS_INTERRUPT.test(script)
 }
 /** Tells if a process is a script that asks its own programs to end, as by `trap 'kill $worker' EXIT`. */
 export function endsItsPrograms(one: Process): boolean {

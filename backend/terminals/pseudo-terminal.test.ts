@@ -189,6 +189,13 @@ test.each([
   expect(output().trimEnd().endsWith(last)).toBe(true)
 })
 
+test('"Stop" ends a script that opens a shell at its prompt', async () => {
+  const { terminal, output, exit } = run("PS1='> ' bash --norc", true)
+  await expect.poll(output).toContain('> ')
+  void terminal.stop(Infinity)
+  await exit
+})
+
 /** Starts a script whose queue worker runs in the background, and needs some seconds for its last job. */
 async function startWorker(seconds: number) {
   const worker = `trap 'echo asked; sleep ${seconds}; echo job $((40 + 2)); exit' TERM; echo up; while :; do sleep 0.1; done`
