@@ -92,10 +92,9 @@ test('a commit message is written without the keys in a new .env', async () => {
 
 test('selected lines of a diff are sent with their signs and the whole path of their file', async () => {
   const line = (text: string) => page.locator('[data-diff-code]', { hasText: text }).last()
-  const [from, to] = [await line('const price = 1').boundingBox(), await line('const rate = 4').boundingBox()]
-  await page.mouse.move(from!.x + 1, from!.y + 8)
+  await line('const price = 1').hover({ position: { x: 1, y: 8 } })
   await page.mouse.down()
-  await page.mouse.move(to!.x + 110, to!.y + 8, { steps: 5 })
+  await line('const rate = 4').hover({ position: { x: 110, y: 8 } })
   await page.mouse.up()
   await page.getByRole('button', { name: 'Send to new AI thread' }).click()
   await page.getByRole('textbox', { name: 'Prompt' }).last().click()
