@@ -195,12 +195,13 @@ const TRAPS_INTERRUPT = /\btrap\s+(?:--\s+)?(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\S+)\
 /**
  * Tells if a process is a bash that has to get SIGTERM in place of Ctrl+C. If the program that it waits for saves at Ctrl+C and ends
  * well, bash alone among the shells continues with its next command. One that traps Ctrl+C gets it, because SIGTERM would skip that
- * trap.
+ * trap, and so does one that no other signal would end.
  */
 function continuesAfterInterrupt(one: Process): boolean {
   const { program, script } = readScript(one)
   // On some systems `sh` is bash.
-  return /(?:^|\/)-?(?:ba)?sh$/.test(program) && !TRAPS_INTERRUPT.test(script)
+  const isBash = /(?:^|\/)-?(?:ba)?sh$/.test(program)
+  return isBash && !TRAPS_INTERRUPT.test(script) && !ignoresSignal(one.pid, chooseEnd(one.pid))
 }
 /** Tells if a process is a script that asks its own programs to end, as by `trap 'kill $worker' EXIT`. */
 export function endsItsPrograms(one: Process): boolean {

@@ -189,9 +189,12 @@ test.each([
   expect(output().trimEnd().endsWith(last)).toBe(true)
 })
 
-test('"Stop" ends a script that opens a shell at its prompt', async () => {
-  const { terminal, output, exit } = run("PS1='> ' bash --norc", true)
-  await expect.poll(output).toContain('> ')
+test.each([
+  ['at its prompt', "PS1='> ' bash --norc", '> '],
+  ['that ignores all signals but Ctrl+C', `bash -c "trap '' TERM HUP; echo up; sleep 600; sleep 600"`, 'up'],
+])('"Stop" ends a bash %s', async (_, command, ready) => {
+  const { terminal, output, exit } = run(command, true)
+  await expect.poll(output).toContain(ready)
   void terminal.stop(Infinity)
   await exit
 })
